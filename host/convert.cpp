@@ -1,0 +1,30 @@
+#include "convert.hpp"
+
+namespace host {
+
+Object to_int(Ref value) { return Object::take(PyNumber_Long(value.get())); }
+
+double to_double(Ref value) {
+  if (PyFloat_CheckExact(value.get())) return PyFloat_AS_DOUBLE(value.get());
+  // float() also reads text, which PyFloat_AsDouble refuses.
+  return PyFloat_AS_DOUBLE(Object::take(PyNumber_Float(value.get())).get());
+}
+
+Object to_text(Ref value) { return Object::take(PyObject_Str(value.get())); }
+
+Object to_repr(Ref value) { return Object::take(PyObject_Repr(value.get())); }
+
+long long to_integer(Ref value) {
+  const long long number = PyLong_AsLongLong(value.get());
+  if (number == -1 && PyErr_Occurred()) throw Error{};
+  return number;
+}
+
+std::string_view utf8(Ref text) {
+  Py_ssize_t size = 0;
+  const char* data = PyUnicode_AsUTF8AndSize(text.get(), &size);
+  if (data == nullptr) throw Error{};
+  return {data, static_cast<std::size_t>(size)};
+}
+
+}  // namespace host

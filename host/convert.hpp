@@ -1,0 +1,128 @@
+// Between C++ values and the interpreter's, by the host's own rules.
+#pragma once
+
+#include "object.hpp"
+
+#include <concepts>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+namespace host {
+
+// --- from C++ ---------------------------------------------------------------------------
+
+namespace detail {
+template <class T>
+inline constexpr bool is_optional = false;
+template <class T>
+inline constexpr bool is_optional<std::optional<T>> = true;
+template <class T>
+inline constexpr bool is_vector = false;
+template <class T>
+inline constexpr bool is_vector<std::vector<T>> = true;
+template <class T>
+concept TupleLike = requires { std::tuple_size<T>::value; };
+}  // namespace detail
+
+template <class... A>
+Object make_tuple(const A&... items) {
+  return [](const auto&... held) {
+    return Object::take(PyTuple_Pack(sizeof...(held), held.get()...));
+  }(detail::hold(items)...);
+}
+
+template <class... A>
+Object make_list(const A&... items) {
+  Object list = Object::take(PyList_New(0));
+  (checked(PyList_Append(list.get(), detail::hold(items).get())), ...);
+  return list;
+}
+
+// make_dict("name"_k = value, …), in this order.
+template <class... T>
+Object make_dict(const KeywordArgument<T>&... entries) {
+  Object dict = Object::take(PyDict_New());
+  (checked(PyDict_SetItem(dict.get(), entries.name.get(), detail::hold(entries.value).get())), ...);
+  return dict;
+}
+
+// Booleans, numbers, texts; an optional as itself or None; a vector as a list; a pair or tuple
+// as a tuple.
+template <class T>
+Object to_object(const T& value) {
+  if constexpr (std::convertible_to<T, Object> || std::constructible_from<Ref, T>) {
+    return static_cast<Object>(value);
+  } else if constexpr (std::same_as<T, bool>) {
+    return Ref{value ? Py_True : Py_False};
+  } else if constexpr (std::signed_integral<T>) {
+    return Object::take(PyLong_FromLongLong(value));
+  } else if constexpr (std::unsigned_integral<T>) {
+    return Object::take(PyLong_FromUnsignedLongLong(value));
+  } else if constexpr (std::floating_point<T>) {
+    return Object::take(PyFloat_FromDouble(value));
+  } else if constexpr (std::convertible_to<T, std::string_view>) {
+    const std::string_view text = value;
+    return Object::take(PyUnicode_FromStringAndSize(text.data(), std::ssize(text)));
+  } else if constexpr (detail::is_optional<T>) {
+    return value ? to_object(*value) : Object{None};
+  } else if constexpr (detail::is_vector<T>) {
+    Object list = Object::take(PyList_New(std::ssize(value)));
+    Py_ssize_t index = 0;
+    for (const auto& item : value) PyList_SET_ITEM(list.get(), index++, to_object(item).release());
+    return list;
+  } else {
+    static_assert(detail::TupleLike<T>, "no conversion from this type");
+    return std::apply([](const auto&... items) { return make_tuple(items...); }, value);
+  }
+}
+
+// --- to C++ -----------------------------------------------------------------------------
+
+Object to_int(Ref value);         // int(x)
+double to_double(Ref value);      // float(x)
+Object to_text(Ref value);        // str(x)
+Object to_repr(Ref value);        // repr(x)
+long long to_integer(Ref value);  // an integer object as a C++ one; OverflowError beyond 64 bits
+
+// The bytes of a text, valid as long as the text lives.
+std::string_view utf8(Ref text);
+
+template <class T>
+T from_object(Ref value) {
+  if constexpr (std::same_as<T, void>) {
+    return;
+  } else if constexpr (std::same_as<T, Ref> || std::same_as<T, Object>) {
+    return value;
+  } else if constexpr (std::same_as<T, bool>) {
+    return value.truth();
+  } else if constexpr (std::integral<T>) {
+    return static_cast<T>(to_integer(value));
+  } else if constexpr (std::floating_point<T>) {
+    return to_double(value);
+  } else if constexpr (std::same_as<T, std::string_view>) {
+    return utf8(value);
+  } else if constexpr (std::same_as<T, std::string>) {
+    return std::string{utf8(value)};
+  } else if constexpr (detail::is_optional<T>) {
+    if (value.is_none()) return std::nullopt;
+    return from_object<typename T::value_type>(value);
+  } else {
+    static_assert(detail::is_vector<T>, "no conversion to this type");
+    T items;
+    for (const Object& item : iterate(value))
+      items.push_back(from_object<typename T::value_type>(item));
+    return items;
+  }
+}
+
+// text("worker ", pid, " ended"): literals as they stand, everything else by str().
+template <class... A>
+Object text(const A&... pieces) {
+  Object parts = make_tuple(to_text(to_object(pieces))...);
+  return Object::take(PyUnicode_Join(""_n.get(), parts.get()));
+}
+
+}  // namespace host

@@ -1,0 +1,39 @@
+#include "error.hpp"
+
+namespace host {
+
+void raise_object(Ref exception) {
+  PyErr_SetObject(reinterpret_cast<PyObject*>(exception.type()), exception.get());
+  throw Error{};
+}
+
+void raise_from(Ref cause, Ref exception) {
+  PyException_SetCause(exception.get(), cause.is_none() ? nullptr : Py_NewRef(cause.get()));
+  raise_object(exception);
+}
+
+namespace {
+
+// What the running frame is handling: its own entry, not that of a caller further out.
+PyObject*& handled() { return PyThreadState_Get()->exc_info->exc_value; }
+
+}  // namespace
+
+Caught::Caught() : error_(Object::adopt(PyErr_GetRaisedException())) {
+  outer_ = Object::adopt(std::exchange(handled(), Py_NewRef(error_.get())));
+}
+
+Caught::~Caught() {
+  if (attached()) Object::adopt(std::exchange(handled(), outer_.release()));
+}
+
+bool Caught::is(Ref classes) const {
+  return PyErr_GivenExceptionMatches(error_.get(), classes.get()) != 0;
+}
+
+void Caught::rethrow() const {
+  PyErr_SetRaisedException(Py_NewRef(error_.get()));
+  throw Error{};
+}
+
+}  // namespace host

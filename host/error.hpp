@@ -1,0 +1,58 @@
+// Raising and catching the interpreter's errors.
+#pragma once
+
+#include "convert.hpp"
+
+#include <initializer_list>
+
+namespace host {
+
+// Raises an exception object. What is being handled at this moment becomes its context.
+[[noreturn]] void raise_object(Ref exception);
+[[noreturn]] void raise_from(Ref cause, Ref exception);  // `raise … from cause`; None for no cause
+
+// raise(PyExc_ValueError, "port ", number, " is taken")
+template <class... A>
+[[noreturn]] void raise(PyObject* type, const A&... message) {
+  raise_object(Ref{type}(text(message...)));
+}
+
+// The error of a catch block, marked as being handled until the scope ends: it is the context
+// of what is raised meanwhile, and what a logger shows for exc_info.
+//
+//   } catch (const Error&) {
+//     const Caught error;
+//     if (!error.is(PyExc_OSError)) error.rethrow();
+class Caught {
+ public:
+  Caught();
+  ~Caught();
+  Caught(const Caught&) = delete;
+  Caught& operator=(const Caught&) = delete;
+
+  Ref value() const { return error_; }
+  bool is(Ref classes) const;  // a class, or a tuple of classes
+  [[noreturn]] void rethrow() const;
+
+ private:
+  Object error_;
+  Object outer_;
+};
+
+// What `act` returns, or nothing when it raised one of `kinds`.
+template <class Act>
+auto attempt(std::initializer_list<PyObject*> kinds, Act act) -> std::optional<decltype(act())> {
+  try {
+    return act();
+  } catch (const Error&) {
+    for (PyObject* kind : kinds) {
+      if (PyErr_ExceptionMatches(kind)) {
+        PyErr_Clear();
+        return std::nullopt;
+      }
+    }
+    throw;
+  }
+}
+
+}  // namespace host

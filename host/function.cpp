@@ -1,0 +1,185 @@
+#include "function.hpp"
+
+#include "entry.hpp"
+
+#include <structmember.h>
+
+namespace host {
+
+PyObject* module_names = nullptr;
+bool documentation_shows_signatures = false;
+
+namespace {
+
+constexpr std::size_t most_parameters = 64;
+
+struct Callable {
+  PyObject ob_base;
+  PyObject* attributes;
+  PyObject* weak_references;
+  PyObject* name;
+  PyObject* qualified_name;
+  PyObject* module;
+  PyObject* documentation;
+  PyObject* defaults;
+  PyObject* keyword_defaults;
+  PyObject* annotations;
+  Declaration* declaration;
+  Body* body;
+  Body* owned_body;  // the same when it lives and dies with this object
+};
+
+Callable* as_callable(PyObject* object) { return reinterpret_cast<Callable*>(object); }
+
+PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
+  return answer([&] {
+    const Callable& callable = *as_callable(self);
+    PyObject* values[most_parameters];
+    Object made[2];
+    callable.declaration->fit(arguments, keywords, values, made);
+    return callable.body->run(values);
+  });
+}
+
+PyObject* bind_to_instance(PyObject* self, PyObject* instance, PyObject*) {
+  return instance == nullptr ? Py_NewRef(self) : PyMethod_New(self, instance);
+}
+
+PyObject* represent(PyObject* self) {
+  return PyUnicode_FromFormat("<function %U at %p>", as_callable(self)->qualified_name, self);
+}
+
+int traverse(PyObject* self, visitproc visit, void* arg) {
+  Py_VISIT(as_callable(self)->attributes);
+  return 0;
+}
+
+int clear(PyObject* self) {
+  Py_CLEAR(as_callable(self)->attributes);
+  return 0;
+}
+
+void deallocate(PyObject* self) {
+  Callable* const callable = as_callable(self);
+  PyObject_GC_UnTrack(self);
+  if (callable->weak_references != nullptr) PyObject_ClearWeakRefs(self);
+  for (PyObject* held : {callable->attributes, callable->name, callable->qualified_name,
+                         callable->module, callable->documentation, callable->defaults,
+                         callable->keyword_defaults, callable->annotations})
+    Py_XDECREF(held);
+  delete callable->declaration;
+  delete callable->owned_body;
+  PyObject_GC_Del(self);
+}
+
+PyObject* signature(PyObject* self, void*) {
+  return answer([self] { return as_callable(self)->declaration->signature(); });
+}
+
+// Pickled and copied by name, like the host's own functions.
+PyObject* reduce(PyObject* self, PyObject*) { return Py_NewRef(as_callable(self)->qualified_name); }
+
+PyTypeObject* callable_type() {
+  static PyMemberDef members[] = {
+      {"__name__", T_OBJECT, offsetof(Callable, name), 0, nullptr},
+      {"__qualname__", T_OBJECT, offsetof(Callable, qualified_name), 0, nullptr},
+      {"__module__", T_OBJECT, offsetof(Callable, module), 0, nullptr},
+      {"__doc__", T_OBJECT, offsetof(Callable, documentation), 0, nullptr},
+      {"__defaults__", T_OBJECT, offsetof(Callable, defaults), READONLY, nullptr},
+      {"__kwdefaults__", T_OBJECT, offsetof(Callable, keyword_defaults), READONLY, nullptr},
+      {"__annotations__", T_OBJECT, offsetof(Callable, annotations), 0, nullptr},
+      {nullptr, 0, 0, 0, nullptr}};
+  static PyGetSetDef computed[] = {
+      {"__signature__", signature, nullptr, nullptr, nullptr},
+      {"__dict__", PyObject_GenericGetDict, PyObject_GenericSetDict, nullptr, nullptr},
+      {nullptr, nullptr, nullptr, nullptr, nullptr}};
+  static PyMethodDef methods[] = {{"__reduce__", reduce, METH_NOARGS, nullptr},
+                                  {nullptr, nullptr, 0, nullptr}};
+  static PyTypeObject type = {PyVarObject_HEAD_INIT(nullptr, 0)};
+  if (type.tp_name != nullptr) return &type;
+
+  type.tp_name = "function";
+  type.tp_basicsize = sizeof(Callable);
+  type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR;
+  type.tp_dictoffset = offsetof(Callable, attributes);
+  type.tp_weaklistoffset = offsetof(Callable, weak_references);
+  type.tp_call = call;
+  type.tp_descr_get = bind_to_instance;
+  type.tp_repr = represent;
+  type.tp_traverse = traverse;
+  type.tp_clear = clear;
+  type.tp_dealloc = deallocate;
+  type.tp_members = members;
+  type.tp_getset = computed;
+  type.tp_methods = methods;
+  checked(PyType_Ready(&type));
+  return &type;
+}
+
+Object documentation(const Declaration& declaration) {
+  if (!declaration.documentation) return declaration.line;
+  if (!documentation_shows_signatures) return declaration.documentation;
+  return text(declaration.line, "\n", declaration.documentation);
+}
+
+}  // namespace
+
+Object make_callable(const char* text, Body* body, std::unique_ptr<Body> owned) {
+  auto declaration = std::make_unique<Declaration>(Declaration::parse(text, module_names));
+  if (declaration->parameters.size() != body->arity() || body->arity() > most_parameters)
+    raise(PyExc_SystemError, "declaration does not fit its code: ", declaration->line);
+
+  const Object defaults = declaration->positional_defaults();
+  const Object keyword_defaults = declaration->keyword_defaults();
+  const Object annotations = declaration->annotations();
+  const Object shown = documentation(*declaration);
+  const Object module = Ref{module_names}.item("__name__"_n);
+
+  auto* const callable = PyObject_GC_New(Callable, callable_type());
+  if (callable == nullptr) throw Error{};
+  callable->attributes = nullptr;
+  callable->weak_references = nullptr;
+  callable->name = Py_NewRef(declaration->name.get());
+  callable->qualified_name = Py_NewRef(declaration->qualified_name.get());
+  callable->module = Py_NewRef(module.get());
+  callable->documentation = Py_NewRef(shown.get());
+  callable->defaults = Py_NewRef(defaults.get());
+  callable->keyword_defaults = Py_NewRef(keyword_defaults.get());
+  callable->annotations = Py_NewRef(annotations.get());
+  callable->declaration = declaration.release();
+  callable->body = body;
+  callable->owned_body = owned.release();
+  PyObject_GC_Track(reinterpret_cast<PyObject*>(callable));
+  return Object::take(reinterpret_cast<PyObject*>(callable));
+}
+
+Object NamedFunction::make() {
+  const Object callable = make_callable(text_, this);
+  callable_ = Py_NewRef(callable.get());
+  seen_version_ = 0;
+  return callable;
+}
+
+namespace {
+
+Object bound_as(PyObject* callable) {
+  PyObject* const name = as_callable(callable)->declaration->name.get();
+  PyObject* const found = PyDict_GetItemWithError(module_names, name);
+  if (found == nullptr) raise(PyExc_NameError, "name '", Ref{name}, "' is not defined");
+  return Ref{found};
+}
+
+}  // namespace
+
+bool NamedFunction::look_up() const {
+  const std::uint64_t version = names_version();
+  if (!bound_as(callable_).is(callable_)) return false;
+  seen_version_ = version;
+  return true;
+}
+
+Object NamedFunction::call_bound(PyObject* const* values) const {
+  return as_callable(callable_)->declaration->call(bound_as(callable_), values);
+}
+
+}  // namespace host

@@ -1,0 +1,168 @@
+// Functions: a text that declares one and a C++ body behind it, as an object that callers can
+// call, inspect, pickle and replace.
+//
+//   Function<bool(Ref)> is_finite_number{"_is_finite_number(value)", [](Ref value) { … }};
+//
+// C++ calls it like a function, by name: what is bound in the module under that name at this
+// moment is what runs. As long as that is the function itself, the body runs directly.
+#pragma once
+
+#include "convert.hpp"
+#include "error.hpp"
+#include "signature.hpp"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace host {
+
+// The C++ side of a callable. Values come in declared order, borrowed.
+class Body {
+ public:
+  virtual ~Body() = default;
+  virtual Object run(PyObject* const* values) = 0;
+  virtual std::size_t arity() const = 0;
+};
+
+namespace detail {
+
+template <class R, class F, class... A, std::size_t... I>
+Object run_with(F& body, PyObject* const* values, std::index_sequence<I...>) {
+  if constexpr (std::same_as<R, void>) {
+    body(from_object<A>(values[I])...);
+    return None;
+  } else {
+    return to_object<R>(body(from_object<A>(values[I])...));
+  }
+}
+
+}  // namespace detail
+
+// Makes the callable for a body. `text` must last as long as the process.
+Object make_callable(const char* text, Body* body, std::unique_ptr<Body> owned = nullptr);
+
+// The names of the module that this library is, as a dictionary; set when the module loads.
+extern PyObject* module_names;
+
+// Whether the documentation of its functions begins with their signature. Without it, only a
+// function that has no other documentation shows its signature.
+extern bool documentation_shows_signatures;
+
+// Changes whenever any of the module's names is bound anew.
+inline std::uint64_t names_version() {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+  return reinterpret_cast<PyDictObject*>(module_names)->ma_version_tag;
+#pragma GCC diagnostic pop
+}
+
+// A function of the module, reached by its name once it is bound there.
+class NamedFunction : public Body {
+ public:
+  explicit NamedFunction(const char* text) : text_(text) {}
+  NamedFunction(const NamedFunction&) = delete;
+  NamedFunction& operator=(const NamedFunction&) = delete;
+
+  const char* text() const { return text_; }
+  Object make();  // a new callable; from now on it is the module's own
+
+  // Whether the module's name still stands for this function. Code that does the work of
+  // several functions at once may do so only while all of them are their own.
+  bool own() const { return seen_version_ == names_version() || look_up(); }
+
+ protected:
+  Object call_bound(PyObject* const* values) const;
+
+ private:
+  bool look_up() const;
+
+  const char* text_;
+  PyObject* callable_ = nullptr;            // held for the life of the process
+  mutable std::uint64_t seen_version_ = 0;  // of the module's names, when last found in place
+};
+
+template <class... F>
+bool all_own(const F&... functions) {
+  return (functions.own() && ...);
+}
+
+template <class Signature>
+class Function;
+
+template <class R, class... A>
+class Function<R(A...)> final : public NamedFunction {
+ public:
+  using Code = R (*)(A...);
+  Function(const char* text, Code code) : NamedFunction(text), code_(code) {}
+
+  R operator()(A... arguments) const {
+    if (own()) return code_(arguments...);
+    return [this](const auto&... held) {
+      PyObject* const values[] = {held.get()..., nullptr};
+      return from_object<R>(call_bound(values));
+    }(detail::hold(arguments)...);
+  }
+
+ private:
+  Object run(PyObject* const* values) override {
+    return detail::run_with<R, Code, A...>(code_, values, std::index_sequence_for<A...>{});
+  }
+  std::size_t arity() const override { return sizeof...(A); }
+
+  Code code_;
+};
+
+// A method, declared as "Class.name(self, …)". C++ calls it through the instance, so that a
+// subclass or the instance itself can have another one.
+template <class Signature>
+class Method;
+
+template <class R, class... A>
+class Method<R(Ref, A...)> final : public Body {
+ public:
+  using Code = R (*)(Ref, A...);
+  Method(const char* text, Code code) : text_(text), code_(code) {}
+  Method(const Method&) = delete;
+  Method& operator=(const Method&) = delete;
+
+  Object make() { return make_callable(text_, this); }
+
+ private:
+  Object run(PyObject* const* values) override {
+    return detail::run_with<R, Code, Ref, A...>(code_, values,
+                                                std::index_sequence_for<Ref, A...>{});
+  }
+  std::size_t arity() const override { return 1 + sizeof...(A); }
+
+  const char* text_;
+  Code code_;
+};
+
+// A callable made while the program runs, with what its lambda captures. The garbage collector
+// does not see the captures: never let them lead back to the callable.
+template <class Signature>
+class Closure;
+
+template <class R, class... A>
+class Closure<R(A...)> final : public Body {
+ public:
+  template <class Code>
+  static Object make(const char* text, Code code) {
+    auto body = std::unique_ptr<Closure>(new Closure(std::move(code)));
+    Closure* const bare = body.get();
+    return make_callable(text, bare, std::move(body));
+  }
+
+ private:
+  explicit Closure(std::function<R(A...)> code) : code_(std::move(code)) {}
+  Object run(PyObject* const* values) override {
+    return detail::run_with<R, std::function<R(A...)>, A...>(code_, values,
+                                                             std::index_sequence_for<A...>{});
+  }
+  std::size_t arity() const override { return sizeof...(A); }
+
+  std::function<R(A...)> code_;
+};
+
+}  // namespace host

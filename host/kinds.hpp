@@ -1,0 +1,20 @@
+// What kind of value something is. "Exactly this type", "this type or a subclass" and "anything
+// with the interface" are three different questions: the first two are PyDict_CheckExact and
+// PyDict_Check, these are the third.
+#pragma once
+
+#include "object.hpp"
+
+namespace host {
+
+bool is_mapping(Ref value);   // collections.abc.Mapping
+bool is_sequence(Ref value);  // collections.abc.Sequence
+
+// An exact text, integer, float or boolean, or None: what runs no caller's code.
+inline bool is_plain_scalar(Ref value) {
+  const PyTypeObject* type = value.type();
+  return type == &PyUnicode_Type || type == &PyFloat_Type || type == &PyLong_Type ||
+         type == &PyBool_Type || value.is_none();
+}
+
+}  // namespace host

@@ -1,0 +1,92 @@
+#include "module.hpp"
+
+#include "entry.hpp"
+
+namespace host {
+
+Object import_module(const char* module) {
+  // With a list of names the import gives the module itself, not its outermost package.
+  const Object names = make_tuple("*"_n);
+  return Object::take(PyImport_ImportModuleLevel(module, module_names, nullptr, names.get(), 0));
+}
+
+Object import_from(const char* module, const char* name) {
+  const Object names = make_tuple(name);
+  const Object parent =
+      Object::take(PyImport_ImportModuleLevel(module, module_names, nullptr, names.get(), 0));
+  if (Object found = parent.find_attr(names.item(0))) return found;
+  // A submodule that is still loading is not an attribute of its package yet.
+  const Object path = text(module, ".", name);
+  if (Object found = Object::adopt(PyImport_GetModule(path.get()))) return found;
+  if (PyErr_Occurred()) throw Error{};
+  const Object message = text("cannot import name '", name, "' from '", module, "'");
+  PyErr_SetImportError(message.get(), to_object(module).get(), nullptr);
+  throw Error{};
+}
+
+Object evaluate(const char* expression) {
+  return Object::take(PyRun_String(expression, Py_eval_input, module_names, module_names));
+}
+
+Object Global::get() const {
+  if (interned_ == nullptr) interned_ = PyUnicode_InternFromString(name_);
+  PyObject* const found = PyDict_GetItemWithError(module_names, interned_);
+  if (found == nullptr) raise(PyExc_NameError, "name '", name_, "' is not defined");
+  return Ref{found};
+}
+
+void Global::set_object(Ref value) const {
+  checked(PyDict_SetItemString(module_names, name_, value.get()));
+}
+
+void Module::imports(const char* module, const char* name) {
+  set(name != nullptr ? name : module, import_module(module));
+}
+
+void Module::imports_from(const char* module, const char* name, const char* alias) {
+  set(alias != nullptr ? alias : name, host::import_from(module, name));
+}
+
+void Module::exports(std::initializer_list<const char*> names) {
+  Object list = make_list();
+  for (const char* name : names) checked(PyList_Append(list.get(), to_object(name).get()));
+  set("__all__", list);
+}
+
+void Module::add(NamedFunction& function) {
+  const Object callable = function.make();
+  module_.set_attr(callable.attr("__name__"_n), callable);
+}
+
+void Module::add(const Record& record) {
+  const Object type = record.make();
+  module_.set_attr(type.attr("__name__"_n), type);
+}
+
+namespace {
+
+void (*module_body)(Module&);
+
+int execute(PyObject* object) {
+  PyObject* const done = answer([object]() -> Object {
+    module_names = Py_NewRef(PyModule_GetDict(object));  // functions may outlive the module
+    Module module{object};
+    module_body(module);
+    return None;
+  });
+  return done != nullptr ? 0 : -1;
+}
+
+}  // namespace
+
+// In two phases: while the body runs, the module is in sys.modules already, as an import cycle
+// and `dataclass` need it.
+PyObject* define_module(const char* name, const char* documentation, void (*body)(Module&)) {
+  static PyModuleDef_Slot slots[] = {{Py_mod_exec, reinterpret_cast<void*>(execute)}, {0, nullptr}};
+  static PyModuleDef definition = {
+      PyModuleDef_HEAD_INIT, name, documentation, 0, nullptr, slots, nullptr, nullptr, nullptr};
+  module_body = body;
+  return PyModuleDef_Init(&definition);
+}
+
+}  // namespace host

@@ -1,0 +1,79 @@
+#include "object.hpp"
+
+#include "scope.hpp"
+
+namespace host {
+
+void Object::destroy(PyObject* object) noexcept {
+  finally([object] { _Py_Dealloc(object); });
+}
+
+bool Ref::truth() const { return checked(PyObject_IsTrue(pointer_)) != 0; }
+
+bool Ref::equals(Ref other) const {
+  return Object::take(PyObject_RichCompare(pointer_, other.pointer_, Py_EQ)).truth();
+}
+
+bool Ref::isinstance(Ref classes) const {
+  return checked(PyObject_IsInstance(pointer_, classes.pointer_)) != 0;
+}
+
+Object Ref::attr(Ref name) const { return Object::take(PyObject_GetAttr(pointer_, name.get())); }
+
+Object Ref::find_attr(Ref name) const {
+  PyObject* found = nullptr;
+  checked(_PyObject_LookupAttr(pointer_, name.get(), &found));
+  return Object::adopt(found);
+}
+
+Object Ref::attr_or(Ref name, Ref fallback) const {
+  Object found = find_attr(name);
+  return found ? found : Object{fallback};
+}
+
+void iterate::cursor::advance() {
+  item_ = Object::adopt(PyIter_Next(source_.get()));
+  if (!item_ && PyErr_Occurred()) throw Error{};
+}
+
+entries::entries(Ref mapping) {
+  if (PyDict_CheckExact(mapping.get()))
+    dict_ = mapping;
+  else
+    iterator_ = Object::take(PyObject_GetIter(mapping.call("items"_n).get()));
+}
+
+entries::cursor& entries::cursor::operator++() {
+  if (!dict_) {
+    advance();
+    return *this;
+  }
+  if (PyDict_GET_SIZE(dict_.get()) != size_) {
+    PyErr_SetString(PyExc_RuntimeError, "dictionary changed size during iteration");
+    throw Error{};
+  }
+  PyObject* key = nullptr;
+  PyObject* value = nullptr;
+  PyDict_Next(dict_.get(), &position_, &key, &value);
+  key_ = Ref{key};
+  value_ = Ref{value};
+  return *this;
+}
+
+void entries::cursor::advance() {
+  key_ = {};
+  const Object pair = Object::adopt(PyIter_Next(iterator_.get()));
+  if (!pair) {
+    if (PyErr_Occurred()) throw Error{};
+    return;
+  }
+  const Object items = Object::take(PySequence_Tuple(pair.get()));
+  if (PyTuple_GET_SIZE(items.get()) != 2) {
+    PyErr_SetString(PyExc_ValueError, "the items of a mapping must be pairs");
+    throw Error{};
+  }
+  key_ = Ref{PyTuple_GET_ITEM(items.get(), 0)};
+  value_ = Ref{PyTuple_GET_ITEM(items.get(), 1)};
+}
+
+}  // namespace host

@@ -1,0 +1,332 @@
+// References to the interpreter's objects, and what one does with them: read attributes and
+// items, call, test. Everything here needs the interpreter lock; everything that can fail
+// throws `Error` with the interpreter's own error set.
+#pragma once
+
+#define PY_SSIZE_T_CLEAN
+#include <Python.h>
+
+#include <cstddef>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+namespace host {
+
+// Thrown whenever the interpreter's error is set. Catch it by name, never with `catch (...)`:
+// a thread that ends with the process is unwound through these frames, too.
+struct Error {};
+
+class Object;
+
+// A reference that someone else keeps alive: a parameter, or an item of a held container.
+// Never name one that a temporary `Object` owns.
+class Ref {
+ public:
+  constexpr Ref() = default;
+  constexpr Ref(PyObject* pointer) : pointer_(pointer) {}
+  Ref(PyTypeObject* type) : pointer_(reinterpret_cast<PyObject*>(type)) {}
+
+  PyObject* get() const { return pointer_; }
+  PyTypeObject* type() const { return Py_TYPE(pointer_); }
+  explicit operator bool() const { return pointer_ != nullptr; }
+
+  bool is(Ref other) const { return pointer_ == other.pointer_; }
+  bool is_none() const { return pointer_ == Py_None; }
+  bool truth() const;            // bool(x)
+  bool equals(Ref other) const;  // x == other, without the short cut for identity
+  bool isinstance(Ref classes) const;
+
+  Object attr(Ref name) const;
+  Object find_attr(Ref name) const;  // null when the attribute is missing
+  Object attr_or(Ref name, Ref fallback) const;
+  template <class K>
+  Object item(const K& key) const;  // x[key]
+
+  template <class T>
+  void set_attr(Ref name, const T& value) const;
+  template <class K, class T>
+  void set_item(const K& key, const T& value) const;
+
+  // x(arguments…); keyword arguments are written `"name"_k = value` and stand last.
+  template <class... A>
+  Object operator()(const A&... arguments) const;
+  // x.name(arguments…)
+  template <class... A>
+  Object call(Ref name, const A&... arguments) const;
+
+ protected:
+  PyObject* pointer_ = nullptr;
+};
+
+inline constexpr Ref None{&_Py_NoneStruct};
+
+// False on a thread that the interpreter is ending or has let go of the lock on: nothing of
+// the interpreter may be touched there.
+inline bool attached() { return _PyThreadState_UncheckedGet() != nullptr; }
+
+// An owned reference.
+class Object : public Ref {
+ public:
+  Object() = default;
+  Object(Ref borrowed) : Ref(borrowed) { Py_XINCREF(pointer_); }
+  Object(const Object& other) : Object(static_cast<Ref>(other)) {}
+  Object(Object&& other) noexcept : Ref(other.release()) {}
+  Object& operator=(Object other) noexcept {
+    std::swap(pointer_, other.pointer_);
+    return *this;
+  }
+  ~Object() {
+    if (pointer_ != nullptr && attached()) drop(pointer_);
+  }
+
+  // Takes over a new reference from the C API; a null one is its way to say that it failed.
+  static Object take(PyObject* fresh) {
+    if (fresh == nullptr) throw Error{};
+    return adopt(fresh);
+  }
+  // The same where null is an answer and not a failure.
+  static Object adopt(PyObject* fresh) {
+    Object object;
+    object.pointer_ = fresh;
+    return object;
+  }
+  PyObject* release() { return std::exchange(pointer_, nullptr); }
+
+ private:
+  static void drop(PyObject* object) {
+    if (_Py_IsImmortal(object)) return;
+    if (--object->ob_refcnt == 0) destroy(object);
+  }
+  static void destroy(PyObject* object) noexcept;
+};
+
+// Throws when a C API call answered with an error (a negative number).
+inline int checked(int answer) {
+  if (answer < 0) throw Error{};
+  return answer;
+}
+
+// --- names ------------------------------------------------------------------------------
+
+template <std::size_t N>
+struct Literal {
+  char text[N];
+  constexpr Literal(const char (&source)[N]) {
+    for (std::size_t i = 0; i < N; ++i) text[i] = source[i];
+  }
+};
+
+// "children"_n: the interned text, made once. A plain static: a guarded one would hold its
+// lock while another thread forks.
+template <Literal Name>
+Ref operator""_n() {
+  static PyObject* name = nullptr;
+  if (name == nullptr) {
+    name = PyUnicode_InternFromString(Name.text);
+    if (name == nullptr) throw Error{};
+  }
+  return name;
+}
+
+template <class T>
+struct KeywordArgument {
+  Ref name;
+  const T& value;
+};
+
+struct Keyword {
+  Ref name;
+  template <class T>
+  KeywordArgument<T> operator=(const T& value) const {
+    return {name, value};
+  }
+};
+
+template <Literal Name>
+Keyword operator""_k() {
+  return {operator""_n < Name > ()};
+}
+
+// --- C++ values where an object is expected ---------------------------------------------
+
+template <class T>
+Object to_object(const T& value);  // convert.hpp
+
+namespace detail {
+
+template <class T>
+inline constexpr bool is_keyword = false;
+template <class T>
+inline constexpr bool is_keyword<KeywordArgument<T>> = true;
+
+template <class T>
+auto hold(const T& value) {
+  if constexpr (std::is_base_of_v<Ref, T>)
+    return static_cast<Ref>(value);
+  else
+    return to_object(value);
+}
+template <class T>
+auto hold(const KeywordArgument<T>& argument) {
+  return hold(argument.value);
+}
+
+template <class T>
+void collect_name(PyObject*, Py_ssize_t&, const T&) {}
+template <class T>
+void collect_name(PyObject* names, Py_ssize_t& count, const KeywordArgument<T>& argument) {
+  PyTuple_SET_ITEM(names, count++, Py_NewRef(argument.name.get()));
+}
+
+template <class... A>
+Object keyword_names(const A&... arguments) {
+  constexpr Py_ssize_t keywords = (0 + ... + is_keyword<A>);
+  if constexpr (keywords == 0) {
+    return {};
+  } else {
+    Object names = Object::take(PyTuple_New(keywords));
+    Py_ssize_t count = 0;
+    (collect_name(names.get(), count, arguments), ...);
+    return names;
+  }
+}
+
+}  // namespace detail
+
+template <class... A>
+Object Ref::operator()(const A&... arguments) const {
+  constexpr std::size_t positional = (std::size_t{0} + ... + !detail::is_keyword<A>);
+  const Object names = detail::keyword_names(arguments...);
+  return [&](const auto&... held) {
+    PyObject* values[] = {nullptr, held.get()...};
+    return Object::take(PyObject_Vectorcall(
+        pointer_, values + 1, positional | PY_VECTORCALL_ARGUMENTS_OFFSET, names.get()));
+  }(detail::hold(arguments)...);
+}
+
+template <class... A>
+Object Ref::call(Ref name, const A&... arguments) const {
+  constexpr std::size_t positional = (std::size_t{1} + ... + !detail::is_keyword<A>);
+  const Object names = detail::keyword_names(arguments...);
+  return [&](const auto&... held) {
+    PyObject* values[] = {nullptr, pointer_, held.get()...};
+    return Object::take(PyObject_VectorcallMethod(
+        name.get(), values + 1, positional | PY_VECTORCALL_ARGUMENTS_OFFSET, names.get()));
+  }(detail::hold(arguments)...);
+}
+
+template <class K>
+Object Ref::item(const K& key) const {
+  return Object::take(PyObject_GetItem(pointer_, detail::hold(key).get()));
+}
+
+template <class T>
+void Ref::set_attr(Ref name, const T& value) const {
+  checked(PyObject_SetAttr(pointer_, name.get(), detail::hold(value).get()));
+}
+
+template <class K, class T>
+void Ref::set_item(const K& key, const T& value) const {
+  checked(PyObject_SetItem(pointer_, detail::hold(key).get(), detail::hold(value).get()));
+}
+
+// --- walking containers -----------------------------------------------------------------
+
+// for (const Object& item : iterate(anything)), as the host iterates: sound also when the body
+// changes a list.
+class iterate {
+ public:
+  explicit iterate(Ref iterable)
+      : source_(iterable),
+        indexed_(PyList_CheckExact(iterable.get()) || PyTuple_CheckExact(iterable.get())) {
+    if (!indexed_) source_ = Object::take(PyObject_GetIter(iterable.get()));
+  }
+
+  class cursor {
+   public:
+    cursor(Ref source, bool indexed) : source_(source), indexed_(indexed) { ++*this; }
+    const Object& operator*() const { return item_; }
+    cursor& operator++() {
+      if (!indexed_)
+        advance();
+      else if (index_ < PySequence_Fast_GET_SIZE(source_.get()))
+        item_ = Ref{PySequence_Fast_GET_ITEM(source_.get(), index_++)};
+      else
+        item_ = {};
+      return *this;
+    }
+    bool operator!=(std::nullptr_t) const { return static_cast<bool>(item_); }
+
+   private:
+    void advance();
+
+    Ref source_;
+    bool indexed_;
+    Py_ssize_t index_ = 0;
+    Object item_;
+  };
+  cursor begin() const { return {source_, indexed_}; }
+  std::nullptr_t end() const { return nullptr; }
+
+ private:
+  Object source_;
+  bool indexed_;
+};
+
+// for (auto [key, value] : entries(mapping)): the pairs of its items(), in its own order, kept
+// alive for the length of the body.
+class entries {
+ public:
+  explicit entries(Ref mapping);
+
+  struct Entry {
+    Ref key;
+    Ref value;
+  };
+
+  class cursor {
+   public:
+    cursor(Ref dict, Ref iterator) : dict_(dict), iterator_(iterator) {
+      if (dict) size_ = PyDict_GET_SIZE(dict.get());
+      ++*this;
+    }
+    Entry operator*() const { return {key_, value_}; }
+    cursor& operator++();
+    bool operator!=(std::nullptr_t) const { return static_cast<bool>(key_); }
+
+   private:
+    void advance();
+
+    Ref dict_;  // set for an exact dict, which is read directly
+    Ref iterator_;
+    Py_ssize_t size_ = 0;
+    Py_ssize_t position_ = 0;
+    Object key_;
+    Object value_;
+  };
+  cursor begin() const { return {dict_, iterator_}; }
+  std::nullptr_t end() const { return nullptr; }
+
+ private:
+  Ref dict_;
+  Object iterator_;
+};
+
+// Stands in every recursion over data that a caller made: too deep ends in RecursionError.
+class RecursionGuard {
+ public:
+  RecursionGuard() {
+    if (Py_EnterRecursiveCall("")) throw Error{};
+  }
+  ~RecursionGuard() {
+    if (attached()) Py_LeaveRecursiveCall();
+  }
+  RecursionGuard(const RecursionGuard&) = delete;
+  RecursionGuard& operator=(const RecursionGuard&) = delete;
+};
+
+// For loops that do not recurse and call nothing: lets an interrupt end them.
+inline void check_signals() { checked(PyErr_CheckSignals()); }
+
+}  // namespace host

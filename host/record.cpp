@@ -1,0 +1,60 @@
+#include "record.hpp"
+
+#include "module.hpp"
+
+namespace host {
+
+ClassBody::ClassBody(const char* name, const char* documentation)
+    : name_(name), namespace_(make_dict()) {
+  set("__module__", Ref{module_names}.item("__name__"_n));
+  set("__qualname__", name);
+  if (documentation != nullptr) set("__doc__", documentation);
+}
+
+void ClassBody::add_method(Ref method) { namespace_.set_item(method.attr("__name__"_n), method); }
+
+ClassBody& ClassBody::add_wrapped(const char* wrapper, Ref method) {
+  const Object wrap = import_from("builtins", wrapper);
+  namespace_.set_item(method.attr("__name__"_n), wrap(method));
+  return *this;
+}
+
+Object ClassBody::make(std::initializer_list<Ref> bases) const {
+  Object list = make_list();
+  for (const Ref base : bases) checked(PyList_Append(list.get(), base.get()));
+  const Object tuple = Object::take(PyList_AsTuple(list.get()));
+  return Ref{&PyType_Type}(name_, tuple, namespace_);
+}
+
+namespace {
+
+std::string_view record_name(const char* text) {
+  const std::string_view view = text;
+  return view.substr(0, view.find('('));
+}
+
+}  // namespace
+
+Object Record::make() const {
+  const Object dataclasses = import_module("dataclasses");
+  const Object scope = Object::take(PyDict_Copy(module_names));
+  scope.set_item("field"_n, dataclasses.attr("field"_n));
+  const Declaration declaration = Declaration::parse(text_, scope);
+
+  const std::string name{record_name(text_)};
+  ClassBody body{name.c_str()};
+  if (declaration.documentation) body.set("__doc__", declaration.documentation);
+  body.set("__annotations__", declaration.annotations());
+  for (const Parameter& field : declaration.parameters)
+    if (field.fallback) body.set(utf8(field.name).data(), field.fallback);
+  if (members_ != nullptr) members_(body);
+
+  const Object decorate =
+      dataclasses.call("dataclass"_n, "frozen"_k = options_.frozen, "eq"_k = options_.eq,
+                       "order"_k = options_.order, "slots"_k = options_.slots);
+  return decorate(body.make());
+}
+
+Object Record::type() const { return Ref{module_names}.item(to_object(record_name(text_))); }
+
+}  // namespace host

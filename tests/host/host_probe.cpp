@@ -1,0 +1,94 @@
+// A module that only the tests load: one example of everything that host/ offers.
+
+#include "host/host.hpp"
+
+#include <vector>
+
+using namespace host;
+
+namespace {
+
+Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> everything{
+    "everything(a, b: dict[str, int] = {'k': 1}, *rest, c, d: str = ANSWER, **others) -> tuple\n"
+    "Every kind of parameter.",
+    [](Ref a, Ref b, Ref rest, Ref c, Ref d, Ref others) {
+  return make_tuple(a, b, rest, c, d, others);
+}};
+
+Function<Object(Ref, Ref, Ref)> fixed{"fixed(a, b=2, *, c)",
+                                      [](Ref a, Ref b, Ref c) { return make_tuple(a, b, c); }};
+
+Function<Object(Ref, Ref, Ref)> call_fixed{"call_fixed(a, b, c)",
+                                           [](Ref a, Ref b, Ref c) { return fixed(a, b, c); }};
+
+// Waits in many short turns, with references and a lock in the frame, until the event is set.
+Function<void(Ref, Ref)> wait{"wait(event, lock)", [](Ref event, Ref lock) {
+  std::vector<Object> held;
+  for (;;) {
+    held.push_back(make_list(held.size()));
+    const Locked locked{lock};
+    if (event.call("wait"_n, 0.0005).truth()) return;
+  }
+}};
+
+Function<void(Ref)> wrap_errors{"wrap_errors(function)", [](Ref function) {
+  try {
+    function();
+  } catch (const Error&) {
+    const Caught error;
+    if (error.is(PyExc_KeyError)) error.rethrow();
+    if (error.is(PyExc_ValueError))
+      raise_from(error.value(), Ref{PyExc_RuntimeError}("with cause"));
+    if (error.is(PyExc_TypeError)) raise_from(None, Ref{PyExc_RuntimeError}("without cause"));
+    raise(PyExc_RuntimeError, "with context");
+  }
+}};
+
+class Countdown : public Steps {
+ public:
+  explicit Countdown(Ref log) : log_(log) {}
+  ~Countdown() override {
+    finally([this] { log_.call("append"_n, "finally"); });
+  }
+  Object next(Ref sent) override {
+    log_.call("append"_n, sent);
+    if (left_ == 0) return {};
+    return to_object(left_--);
+  }
+  void visit(Visit show, void* context) const override { show(log_, context); }
+
+ private:
+  Object log_;
+  int left_ = 2;
+};
+
+Function<Object(Ref)> countdown{"countdown(log)", [](Ref log) {
+  return make_generator("countdown", std::make_unique<Countdown>(log));
+}};
+
+const Record pair{"Pair(left: int, right: list = field(default_factory=list))\nTwo values.",
+                  {.frozen = true}};
+
+Method<void(Ref, Ref)> shape_init{"Shape.__init__(self, *, side)",
+                                  [](Ref self, Ref side) { self.set_attr("side"_n, side); }};
+Method<Object(Ref)> shape_area{"Shape.area(self)", [](Ref self) {
+  const Object side = self.attr("side"_n);
+  return Object::take(PyNumber_Multiply(side.get(), side.get()));
+}};
+Method<Object(Ref)> shape_doubled{"Shape.doubled(self)", [](Ref self) {
+  return Object::take(PyNumber_Multiply(self.call("area"_n).get(), to_object(2).get()));
+}};
+Method<Object(Ref, Ref)> shape_unit{"Shape.unit(cls, side=1)",
+                                    [](Ref type, Ref side) { return type("side"_k = side); }};
+
+}  // namespace
+
+HOST_MODULE(quillmere_host_probe, "One example of everything.") {
+  module.set("ANSWER", "42");
+  module.bind(everything, fixed, call_fixed, wait, wrap_errors, countdown, pair);
+  module.set("Shape", ClassBody{"Shape"}
+                          .methods(shape_init, shape_area)
+                          .property(shape_doubled)
+                          .class_method(shape_unit)
+                          .make());
+}

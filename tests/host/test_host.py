@@ -1,0 +1,144 @@
+import copy
+import dataclasses
+import gc
+import inspect
+import pickle
+import subprocess
+import sys
+import weakref
+from collections.abc import Generator
+from concurrent.futures import ThreadPoolExecutor
+
+import pytest
+import quillmere_host_probe as probe
+
+
+@pytest.mark.parametrize(
+    ("args", "kwargs", "message"),
+    [
+        ((1, 2, 3), {}, "fixed() takes at most 2 positional arguments (3 given)"),
+        ((), {"x": 1}, "fixed() takes at least 1 positional argument (0 given)"),
+        ((1,), {"x": 1}, "fixed() needs keyword-only argument c"),
+        ((1,), {"c": 1, "x": 1}, "fixed() got an unexpected keyword argument 'x'"),
+        ((1,), {"c": 1, "a": 1}, "fixed() got multiple values for keyword argument 'a'"),
+        ((1,), {"c": 1, 5: 1}, "fixed() keywords must be strings"),
+    ],
+)
+def test_wrong_calls(args, kwargs, message):
+    with pytest.raises(TypeError) as error:
+        probe.fixed(*args, **kwargs)
+    assert str(error.value) == message
+
+
+def test_calls_reach_their_parameters():
+    assert probe.fixed(c=3, a=1) == (1, 2, 3)
+    assert probe.everything(1, 2, 3, 4, c=5, e=6) == (1, 2, (3, 4), 5, "42", {"e": 6})
+    with pytest.raises(TypeError, match="multiple values for keyword argument 'a'"):
+        probe.everything(1, c=5, a=6)
+
+
+def test_introspection(monkeypatch):
+    monkeypatch.setattr(probe, "ANSWER", "other")  # defaults were taken when it was bound
+    function = probe.everything
+    assert (function.__name__, function.__module__) == ("everything", "quillmere_host_probe")
+    assert function.__doc__ == "Every kind of parameter."
+    assert function.__defaults__ == ({"k": 1},)
+    assert function.__kwdefaults__ == {"d": "42"}
+    assert function.__annotations__ == {"b": "dict[str, int]", "d": "str", "return": "tuple"}
+
+    def same(a, b: "dict[str, int]" = {"k": 1}, *rest, c, d: "str" = "42", **others) -> "tuple": ...  # noqa: B006
+
+    assert inspect.signature(function) == inspect.signature(same)
+    assert pickle.loads(pickle.dumps(function)) is copy.deepcopy(function) is function
+    function.mark = True
+    assert function.mark and weakref.ref(function)() is function
+
+
+def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
+    assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
+    with monkeypatch.context() as patch:
+        patch.setattr(probe, "fixed", lambda a, b, *, c: ("replaced", a, b, c))
+        assert probe.call_fixed(1, 2, 3) == ("replaced", 1, 2, 3)
+    assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
+
+
+def test_errors_are_chained_as_the_host_chains_them():
+    def failure(kind):
+        with pytest.raises(Exception) as caught:
+            probe.wrap_errors(lambda: (_ for _ in ()).throw(kind))
+        return caught.value
+
+    key, value, other = KeyError("k"), ValueError("v"), OSError("o")
+    assert failure(key) is key
+    assert failure(value).__cause__ is value
+    hidden = failure(TypeError("t"))
+    assert hidden.__cause__ is None and hidden.__suppress_context__
+    shown = failure(other)
+    assert shown.__cause__ is None and shown.__context__ is other
+    assert sys.exc_info() == (None, None, None)
+
+
+def test_generators():
+    log = []
+    steps = probe.countdown(log)
+    assert isinstance(steps, Generator) and log == []
+    with pytest.raises(TypeError, match="just-started"):
+        steps.send(1)
+    assert next(steps) == 2
+    assert steps.send("x") == 1
+    assert list(steps) == [] == list(steps)
+    assert log == [None, "x", None, "finally"]
+
+    log.clear()
+    steps = probe.countdown(log)
+    next(steps)
+    with pytest.raises(KeyError):
+        steps.throw(KeyError("k"))
+    steps.close()
+    assert log == [None, "finally"] and list(steps) == []
+
+    class Log(list):
+        pass
+
+    cycle = Log()
+    cycle.append(probe.countdown(cycle))
+    gone = weakref.ref(cycle)
+    del cycle
+    gc.collect()
+    assert gone() is None
+
+
+def test_records_are_dataclasses():
+    pair = probe.Pair(1)
+    assert pair == probe.Pair(left=1, right=[]) and pair.right is not probe.Pair(1).right
+    assert pickle.loads(pickle.dumps(pair)) == pair
+    assert dataclasses.replace(pair, left=2) == probe.Pair(2)
+    assert repr(pair) == "Pair(left=1, right=[])" and probe.Pair.__doc__ == "Two values."
+    with pytest.raises(dataclasses.FrozenInstanceError):
+        pair.left = 3
+
+
+def test_classes_can_be_extended():
+    class Square(probe.Shape):
+        def area(self):
+            return 100
+
+    assert probe.Shape(side=3).doubled == 18
+    assert Square.unit().doubled == 200
+    assert str(inspect.signature(probe.Shape)) == "(*, side)"
+
+
+def test_a_process_ends_cleanly_under_waiting_daemon_threads():
+    program = (
+        "import threading, time, quillmere_host_probe as probe\n"
+        "for _ in range(4):\n"
+        "    args = threading.Event(), threading.RLock()\n"
+        "    threading.Thread(target=probe.wait, args=args, daemon=True).start()\n"
+        "time.sleep(0.01)\n"
+    )
+
+    def run(_):
+        return subprocess.run([sys.executable, "-c", program], timeout=60).returncode
+
+    with ThreadPoolExecutor(4) as pool:
+        assert set(pool.map(run, range(40))) == {0}
