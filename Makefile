@@ -1,0 +1,59 @@
+# make test       set up, build, install, run the tests (TESTS=tests/... for a part of them)
+# make sanitize   the same tests under the address and undefined-behaviour sanitizers
+# make bench      the benchmarks (BENCH=name for one of them)
+# make format     lay out all code; make check-format only looks
+
+SHELL := bash
+TESTS ?= tests
+BENCH ?=
+python := .venv/bin/python
+sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform/*.py') CMakeLists.txt pyproject.toml
+cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
+
+.PHONY: test sanitize bench format check-format clean
+
+test: build/installed
+	$(python) -m pytest $(TESTS)
+
+build/installed: .venv/ready $(sources)
+	$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
+	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
+	touch $@
+
+.venv/ready: requirements-dev.txt
+	python=$$(tools/find-python) && "$$python" -m venv .venv
+	$(python) -m pip install -q -r requirements-dev.txt
+	touch $@
+
+# Only our libraries are instrumented, so the runtimes are loaded before the interpreter.
+# The interpreter itself leaks at exit; and objects must come from malloc to be watched.
+sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
+  LD_PRELOAD="$$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so)" \
+  ASAN_OPTIONS=detect_leaks=0 UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
+
+sanitize: .venv/ready
+	PATH="$$PWD/.venv/bin:$$PATH" cmake -S . -B build/sanitize -G Ninja \
+	  -DCMAKE_BUILD_TYPE=RelWithDebInfo -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
+	  -DPython_EXECUTABLE=$$PWD/$(python) >build/sanitize.log \
+	  || { cat build/sanitize.log; exit 1; }
+	.venv/bin/cmake --build build/sanitize
+	.venv/bin/cmake --install build/sanitize --prefix build/sanitize/site >/dev/null
+	$(sanitized) $(python) -m pytest $(TESTS)
+
+bench: build/installed .venv/bench-ready
+	$(python) benchmarks/run.py $(BENCH)
+
+.venv/bench-ready: .venv/ready requirements-bench.txt
+	$(python) -m pip install -q -r requirements-bench.txt
+	touch $@
+
+format: .venv/ready
+	@.venv/bin/clang-format -i $(cpp)
+	.venv/bin/ruff check -q --fix . && .venv/bin/ruff format -q .
+
+check-format: .venv/ready
+	@.venv/bin/clang-format --dry-run -Werror $(cpp)
+	.venv/bin/ruff check -q . && .venv/bin/ruff format -q --check .
+
+clean:
+	rm -rf build .venv
