@@ -1,0 +1,154 @@
+// Recognises function tokens and module paths of retired naming schemes.
+
+#include "host/host.hpp"
+
+using namespace host;
+
+namespace {
+
+const Global hex_characters{"_HEX_CHARS"};
+const Global retired_families{"_RETIRED_FUNCTION_TOKEN_FAMILIES"};
+const Global source_runtime_transform{"_SOURCE_RUNTIME_TRANSFORM_PARTS"};
+const Global retired_transform_package{"_RETIRED_TRANSFORM_PACKAGE_PARTS"};
+const Global runtime_transform_suffix{"_RUNTIME_TRANSFORM_SUFFIX_PARTS"};
+const Global success_events{"LIBRARY_SURFACE_SUCCESS_EVENTS"};
+const Global log_event{"log_library_surface_event"};
+const Global log_events{"log_library_surface_events"};
+
+bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
+
+bool contains(Ref container, Ref value) {
+  return checked(PySequence_Contains(container.get(), value.get())) != 0;
+}
+
+// The place of the first underscore from `start` on, or -1.
+Py_ssize_t underscore(Ref text, Py_ssize_t start = 0) {
+  return PyUnicode_FindChar(text.get(), '_', start, PyUnicode_GET_LENGTH(text.get()), 1);
+}
+
+Object part(Ref text, Py_ssize_t from, Py_ssize_t to) {
+  return Object::take(PyUnicode_Substring(text.get(), from, to));
+}
+
+Function<bool(Ref)> six_hex_suffix{"_six_hex_suffix(value)", [](Ref value) {
+  if (!is_text(value) || PyUnicode_GET_LENGTH(value.get()) != 6) return false;
+  const Object allowed = hex_characters;
+  for (Py_ssize_t i = 0; i < 6; ++i)
+    if (!contains(allowed, part(value, i, i + 1))) return false;
+  return true;
+}};
+
+Function<bool(Ref)> is_runtime_transform_token{
+    "is_retired_runtime_transform_token_name(value)\n"
+    "Return whether a value has the retired runtime-transform token shape.",
+    [](Ref value) {
+  if (!is_text(value) || underscore(value) < 0) return false;
+  const Object parts = Object::take(PyUnicode_Split(value.get(), "_"_n.get(), -1));
+  const Py_ssize_t count = PyList_GET_SIZE(parts.get());
+  return count >= 4 && contains(parts, "runtime"_n) && contains(parts, "transform"_n) &&
+         six_hex_suffix(PyList_GET_ITEM(parts.get(), count - 1));
+}};
+
+Function<bool(Ref)> is_public_token{
+    "is_retired_public_function_token_name(value)\n"
+    "Return whether a value has any retired public function-token shape.",
+    [](Ref value) {
+  if (is_runtime_transform_token(value)) return true;
+  if (!is_text(value)) return false;
+  const Py_ssize_t family_end = underscore(value);
+  return family_end >= 0 && contains(retired_families, part(value, 0, family_end)) &&
+         six_hex_suffix(part(value, family_end + 1, PyUnicode_GET_LENGTH(value.get())));
+}};
+
+extern Function<bool(Ref, Ref)> contains_token;
+
+bool token_inside(Ref value, Ref depth) {
+  const RecursionGuard guard;
+  const Object next_depth = Object::take(PyNumber_Add(depth.get(), to_object(1).get()));
+  if (is_mapping(value)) {
+    for (const auto [key, item] : entries(value))
+      if (contains_token(key, next_depth) || contains_token(item, next_depth)) return true;
+  } else if (PyList_Check(value.get()) || PyTuple_Check(value.get()) ||
+             PyAnySet_Check(value.get())) {
+    for (const Object& item : iterate(value))
+      if (contains_token(item, next_depth)) return true;
+  }
+  return false;
+}
+
+Function<bool(Ref, Ref)> contains_token{
+    "contains_retired_function_token(value, _depth=0)\n"
+    "Return whether a JSON-like value contains a retired function token.",
+    [](Ref value, Ref depth) {
+  const bool found =
+      is_public_token(value) || (!is_plain_scalar(value) && token_inside(value, depth));
+  if (!depth.equals(to_object(0))) return found;
+  const Object metadata = make_dict("retired_token"_k = found);
+  if (found)
+    log_event("Obfuscation", "error", "sub_service"_k = "obfuscation", "component"_k = "tokens",
+              "metadata"_k = metadata);
+  else
+    log_events("Obfuscation", success_events, "sub_service"_k = "obfuscation",
+               "component"_k = "tokens", "metadata"_k = metadata);
+  return found;
+}};
+
+// The parts of a module path; a package's own `__init__` counts as the package.
+Object path_parts(Ref module_path) {
+  const Object path = module_path.truth() ? to_text(module_path) : to_object("");
+  const Object bare = path.call("removesuffix"_n, ".__init__");
+  return Object::take(PySequence_Tuple(bare.call("split"_n, ".").get()));
+}
+
+Function<bool(Ref)> is_source_runtime_transform{
+    "is_retired_source_runtime_transform_module(module_path)\n"
+    "Return whether a module path is the retired source-tree transform module.",
+    [](Ref module_path) { return path_parts(module_path).equals(source_runtime_transform); }};
+
+Function<bool(Ref)> is_runtime_transform_path{
+    "is_retired_runtime_transform_module_path(module_path)\n"
+    "Return whether a module path ends at the retired runtime-transform module.",
+    [](Ref module_path) {
+  const Object parts = path_parts(module_path);
+  const Object suffix = runtime_transform_suffix;
+  const Py_ssize_t count = PyTuple_GET_SIZE(parts.get());
+  const Py_ssize_t length = PyObject_Size(suffix.get());
+  return count >= length &&
+         Object::take(PyTuple_GetSlice(parts.get(), count - length, count)).equals(suffix);
+}};
+
+Function<bool(Ref)> is_transform_package{
+    "is_retired_transform_package_module_path(module_path)\n"
+    "Return whether a module path names the retired transform package.",
+    [](Ref module_path) { return path_parts(module_path).equals(retired_transform_package); }};
+
+Object frozen_set(const Object& items) { return Object::take(PyFrozenSet_New(items.get())); }
+
+}  // namespace
+
+HOST_MODULE(nostrevel, "Shared SDK function-token safety predicates.") {
+  constexpr const char* telemetry = "quillmere.telemetry.logging_style";
+  for (const char* name : {"LIBRARY_SURFACE_SUCCESS_EVENTS", "log_library_surface_event",
+                           "log_library_surface_events"})
+    module.imports_from(telemetry, name);
+
+  module.set("_HEX_CHARS", frozen_set(to_object("0123456789abcdefABCDEF")));
+  module.set("_RETIRED_FUNCTION_TOKEN_FAMILIES",
+             frozen_set(make_tuple("rotation", "reduction", "aggregation", "filtration")));
+  module.set("_SOURCE_RUNTIME_TRANSFORM_PARTS",
+             make_tuple("src", "functions", "rotations", "virtualization", "runtime_transform"));
+  module.set("_RETIRED_TRANSFORM_PACKAGE_PARTS", make_tuple("src", "functions", "transforms"));
+  module.set("_RUNTIME_TRANSFORM_SUFFIX_PARTS",
+             make_tuple("functions", "rotations", "virtualization", "runtime_transform"));
+
+  module.bind(six_hex_suffix, is_runtime_transform_token, is_public_token);
+  module.set("is_retired_function_token_name",
+             Global{"is_retired_public_function_token_name"}.get());
+  module.bind(contains_token, is_source_runtime_transform, is_runtime_transform_path,
+              is_transform_package);
+  module.exports(
+      {"contains_retired_function_token", "is_retired_function_token_name",
+       "is_retired_public_function_token_name", "is_retired_runtime_transform_module_path",
+       "is_retired_runtime_transform_token_name", "is_retired_source_runtime_transform_module",
+       "is_retired_transform_package_module_path"});
+}
