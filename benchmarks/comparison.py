@@ -1,0 +1,36 @@
+"""Times our code against what does the same, in one run."""
+
+import time
+
+
+def seconds(call, at_least=0.02):
+    """The best time of one call; short calls are repeated so that the clock can tell."""
+    count = 1
+    while True:
+        start = time.perf_counter()
+        for _ in range(count):
+            call()
+        taken = time.perf_counter() - start
+        if taken >= at_least:
+            return taken / count
+        count *= 2
+
+
+def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=None):
+    """Prints how many times as fast `ours` is as `other`; both must give the same answer.
+
+    `same(a, b)` decides that where `==` can't.
+    """
+    a, b = ours(), other()
+    if not (same(a, b) if same else a == b):
+        raise AssertionError(f"{title}: the answers differ")
+    # Turns are taken in both, so that a busy moment of the machine hits them alike.
+    times = [(seconds(ours), seconds(other)) for _ in range(rounds)]
+    best_ours, best_other = (min(column) for column in zip(*times, strict=True))
+    ratio = best_other / best_ours
+    mark = "" if ratio >= target else "  BELOW TARGET"
+    print(
+        f"{title}: {ratio:.1f} times as fast as {name} (target {target:g});"
+        f" {best_ours * 1e6:,.0f} us against {best_other * 1e6:,.0f} us{mark}",
+        flush=True,
+    )
