@@ -14,6 +14,10 @@ Object to_text(Ref value) { return Object::take(PyObject_Str(value.get())); }
 
 Object to_repr(Ref value) { return Object::take(PyObject_Repr(value.get())); }
 
+Object to_list(Ref value) { return Object::take(PySequence_List(value.get())); }
+
+Object to_tuple(Ref value) { return Object::take(PySequence_Tuple(value.get())); }
+
 long long to_integer(Ref value) {
   const long long number = PyLong_AsLongLong(value.get());
   if (number == -1 && PyErr_Occurred()) throw Error{};

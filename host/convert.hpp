@@ -85,6 +85,8 @@ Object to_int(Ref value);         // int(x)
 double to_double(Ref value);      // float(x)
 Object to_text(Ref value);        // str(x)
 Object to_repr(Ref value);        // repr(x)
+Object to_list(Ref value);        // list(x)
+Object to_tuple(Ref value);       // tuple(x)
 long long to_integer(Ref value);  // an integer object as a C++ one; OverflowError beyond 64 bits
 
 // The bytes of a text, valid as long as the text lives.

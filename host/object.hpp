@@ -42,6 +42,8 @@ class Ref {
   Object attr_or(Ref name, Ref fallback) const;
   template <class K>
   Object item(const K& key) const;  // x[key]
+  template <class T>
+  bool contains(const T& item) const;  // item in x
 
   template <class T>
   void set_attr(Ref name, const T& value) const;
@@ -219,6 +221,11 @@ Object Ref::call(Ref name, const A&... arguments) const {
 template <class K>
 Object Ref::item(const K& key) const {
   return Object::take(PyObject_GetItem(pointer_, detail::hold(key).get()));
+}
+
+template <class T>
+bool Ref::contains(const T& item) const {
+  return checked(PySequence_Contains(pointer_, detail::hold(item).get())) != 0;
 }
 
 template <class T>
