@@ -10,6 +10,8 @@ namespace host {
 bool is_mapping(Ref value);   // collections.abc.Mapping
 bool is_sequence(Ref value);  // collections.abc.Sequence
 
+inline bool is_callable(Ref value) { return PyCallable_Check(value.get()) != 0; }
+
 // An exact text, integer, float or boolean, or None: what runs no caller's code.
 inline bool is_plain_scalar(Ref value) {
   const PyTypeObject* type = value.type();
