@@ -54,4 +54,21 @@ class Locked {
   Object lock_;
 };
 
+// `with` for a file, a listing or anything else that only has to be closed.
+class Closing {
+ public:
+  explicit Closing(Ref resource) : resource_(resource) {}
+  ~Closing() {
+    finally([this] {
+      SavedError error;
+      resource_.call("close"_n);
+    });
+  }
+  Closing(const Closing&) = delete;
+  Closing& operator=(const Closing&) = delete;
+
+ private:
+  Object resource_;
+};
+
 }  // namespace host
