@@ -17,10 +17,6 @@ const Global log_events{"log_library_surface_events"};
 
 bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
 
-bool contains(Ref container, Ref value) {
-  return checked(PySequence_Contains(container.get(), value.get())) != 0;
-}
-
 // The place of the first underscore from `start` on, or -1.
 Py_ssize_t underscore(Ref text, Py_ssize_t start = 0) {
   return PyUnicode_FindChar(text.get(), '_', start, PyUnicode_GET_LENGTH(text.get()), 1);
@@ -34,7 +30,7 @@ Function<bool(Ref)> six_hex_suffix{"_six_hex_suffix(value)", [](Ref value) {
   if (!is_text(value) || PyUnicode_GET_LENGTH(value.get()) != 6) return false;
   const Object allowed = hex_characters;
   for (Py_ssize_t i = 0; i < 6; ++i)
-    if (!contains(allowed, part(value, i, i + 1))) return false;
+    if (!allowed.contains(part(value, i, i + 1))) return false;
   return true;
 }};
 
@@ -45,7 +41,7 @@ Function<bool(Ref)> is_runtime_transform_token{
   if (!is_text(value) || underscore(value) < 0) return false;
   const Object parts = Object::take(PyUnicode_Split(value.get(), "_"_n.get(), -1));
   const Py_ssize_t count = PyList_GET_SIZE(parts.get());
-  return count >= 4 && contains(parts, "runtime"_n) && contains(parts, "transform"_n) &&
+  return count >= 4 && parts.contains("runtime"_n) && parts.contains("transform"_n) &&
          six_hex_suffix(PyList_GET_ITEM(parts.get(), count - 1));
 }};
 
@@ -56,7 +52,7 @@ Function<bool(Ref)> is_public_token{
   if (is_runtime_transform_token(value)) return true;
   if (!is_text(value)) return false;
   const Py_ssize_t family_end = underscore(value);
-  return family_end >= 0 && contains(retired_families, part(value, 0, family_end)) &&
+  return family_end >= 0 && retired_families.get().contains(part(value, 0, family_end)) &&
          six_hex_suffix(part(value, family_end + 1, PyUnicode_GET_LENGTH(value.get())));
 }};
 
