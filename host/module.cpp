@@ -28,11 +28,15 @@ Object evaluate(const char* expression) {
   return Object::take(PyRun_String(expression, Py_eval_input, module_names, module_names));
 }
 
+Object bound(Ref name) {
+  PyObject* const found = PyDict_GetItemWithError(module_names, name.get());
+  if (found == nullptr) raise(PyExc_NameError, "name '", name, "' is not defined");
+  return Ref{found};
+}
+
 Object Global::get() const {
   if (interned_ == nullptr) interned_ = PyUnicode_InternFromString(name_);
-  PyObject* const found = PyDict_GetItemWithError(module_names, interned_);
-  if (found == nullptr) raise(PyExc_NameError, "name '", name_, "' is not defined");
-  return Ref{found};
+  return bound(interned_);
 }
 
 void Global::set_object(Ref value) const {

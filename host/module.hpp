@@ -19,6 +19,9 @@ Object import_module(const char* module);
 // best in the host's own notation.
 Object evaluate(const char* expression);
 
+// What the module binds under a name at this moment: bound("os"_n).call("getpid"_n)
+Object bound(Ref name);
+
 // A name of this module, read anew at each use, so that rebinding it takes effect.
 class Global {
  public:
