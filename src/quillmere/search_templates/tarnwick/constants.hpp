@@ -1,0 +1,7 @@
+// The names that stand at the top of the module: its imports, its logger, and the constants that
+// no single concern owns.
+#pragma once
+
+#include "host/host.hpp"
+
+void bind_constants(host::Module& module);

@@ -1,0 +1,19 @@
+#include "outside.hpp"
+
+using namespace host;
+
+double seconds(Ref name) { return to_double(bound(name)); }
+
+double monotonic() { return to_double(bound("time"_n).call("monotonic"_n)); }
+
+void sleep_for(double seconds) { bound("time"_n).call("sleep"_n, seconds); }
+
+std::string platform() { return from_object<std::string>(bound("sys"_n).attr("platform"_n)); }
+
+bool on_linux() { return platform().starts_with("linux"); }
+
+bool on_darwin() { return platform() == "darwin"; }
+
+Object wait_for_sentinels(Ref sentinels, std::optional<double> timeout) {
+  return bound("_wait_for_process_sentinels"_n)(sentinels, "timeout"_k = timeout);
+}

@@ -1,0 +1,26 @@
+// The host's services under the names that the module binds for them, as bound("os"_n) gives any
+// other: read at each use, so that rebinding a name takes effect.
+#pragma once
+
+#include <optional>
+
+#include "host/host.hpp"
+
+double seconds(host::Ref name);  // a constant that is a time
+
+double monotonic();
+void sleep_for(double seconds);
+
+// A warning of the module's logger, in the host's own notation: warn("Could not …: %s", error).
+template <class... A>
+void warn(const char* format, const A&... arguments) {
+  using namespace host;
+  bound("logger"_n).call("warning"_n, format, arguments...);
+}
+
+std::string platform();  // the host's name for it
+bool on_linux();
+bool on_darwin();
+
+// Those of the descriptors or process sentinels that are ready within the time; no time, no limit.
+host::Object wait_for_sentinels(host::Ref sentinels, std::optional<double> timeout);

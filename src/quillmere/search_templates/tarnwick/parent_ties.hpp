@@ -1,0 +1,13 @@
+// How a forked process ties its life to its parent's, and gathers what it starts in a group of
+// its own. Both act on the calling process; what cannot be had is logged and done without.
+#pragma once
+
+#include "host/host.hpp"
+
+// Lets the kernel send the signal when the parent dies. Whether that is set up.
+extern host::Function<bool(host::Ref)> set_parent_death_signal;
+
+extern host::Function<void()> start_owned_process_group;
+
+// Gives the terminate and interrupt signals their default action back.
+extern host::Function<void()> restore_worker_signal_defaults;

@@ -1,0 +1,105 @@
+"""A worker takes jobs from a queue, answers each, and outlives whatever a candidate raises."""
+
+import os
+import signal
+import threading
+import time
+
+import pytest
+
+from quillmere.search_templates.tarnwick import CandidateEvaluation
+
+
+def job(position, graph, attempt=0):
+    return position, attempt, CandidateEvaluation(100 + position, graph).for_child()
+
+
+def test_each_job_is_announced_and_answered(start_worker):
+    def simulate(candidate):
+        if candidate.graph == "raise":
+            raise ValueError("password=hunter2")
+        if candidate.graph == "unpicklable":
+            return threading.Lock()
+        return candidate.graph, candidate.metadata, candidate.parent_only_operations
+
+    worker = start_worker(simulate)
+    for position, graph in enumerate(["value", "raise", "unpicklable", "again"]):
+        worker.jobs.put(job(position, graph, attempt=position))
+    worker.jobs.put(None)
+    answers = [worker.answers.get(timeout=10) for _ in range(4)]
+    starts = [worker.starts.get() for _ in range(4)]
+    worker.process.join(10)
+
+    pid = worker.process.pid
+    hidden = "<child exception detail suppressed>"
+    assert [answer[:5] + answer[6:] for answer in answers] == [
+        ("ok", 0, 0, 100, pid, ("value", {}, None)),
+        ("error", 1, 1, 101, pid, f"ValueError: {hidden}"),
+        ("error", 2, 2, 102, pid, f"TypeError: {hidden}"),
+        ("ok", 3, 3, 103, pid, ("again", {}, None)),
+    ]
+    assert all(answer[5] > 0.0 for answer in answers)
+    assert starts == [("started", i, i, 100 + i, pid, 0.0, None) for i in range(4)]
+    assert worker.process.exitcode == 0
+
+
+def test_a_priority_that_cannot_be_applied_ends_the_worker(start_worker):
+    worker = start_worker(lambda candidate: None, priority="token=abc")
+    worker.jobs.put(job(0, "graph"))
+    status, position, attempt, index, _, _, detail = worker.answers.get(timeout=10)
+    worker.process.join(10)
+
+    assert (status, position, attempt, index) == ("priority_failed", 0, 0, None)
+    assert detail.startswith("ProcessPriorityError: ") and "abc" not in detail
+    assert worker.process.exitcode == 0
+    assert worker.starts.empty()
+
+
+@pytest.mark.parametrize(
+    ("message", "exit_code"),
+    [(job(0, "exit"), 3), (("position", "attempt"), 1)],
+    ids=["the candidate exits", "a job that is not a triple"],
+)
+def test_what_ends_a_worker_leaves_no_answer(start_worker, message, exit_code):
+    worker = start_worker(lambda candidate: os.sys.exit(3))
+    worker.jobs.put(message)
+    worker.process.join(10)
+    assert worker.process.exitcode == exit_code
+    assert worker.answers.empty()
+
+
+def test_a_killed_idle_worker_does_not_take_the_job_queue_along(start_worker):
+    first = start_worker(lambda candidate: candidate.graph)
+    idle = [first] + [start_worker(lambda c: c.graph, jobs=first.jobs) for _ in range(3)]
+    for position in range(40):  # all four have been at the queue
+        first.jobs.put(job(position, position))
+    answered = 0
+    while answered < 40:
+        for worker in idle:
+            while not worker.answers.empty():
+                worker.answers.get()
+                answered += 1
+    time.sleep(0.05)
+    for worker in idle:
+        worker.process.kill()
+        worker.process.join()
+
+    successor = start_worker(lambda candidate: candidate.graph, jobs=first.jobs)
+    for position in range(20):
+        first.jobs.put(job(position, position))
+    assert [successor.answers.get(timeout=10)[6] for _ in range(20)] == list(range(20))
+
+
+def test_a_candidate_that_kills_its_worker_leaves_earlier_answers(start_worker):
+    def simulate(candidate):
+        if candidate.graph == "die":
+            os.kill(os.getpid(), signal.SIGKILL)
+        return candidate.graph
+
+    for _ in range(50):
+        worker = start_worker(simulate)
+        for position, graph in enumerate(["first", "second", "die"]):
+            worker.jobs.put(job(position, graph))
+        assert [worker.answers.get(timeout=10)[6] for _ in range(2)] == ["first", "second"]
+        worker.process.join(10)
+        assert worker.process.exitcode == -signal.SIGKILL
