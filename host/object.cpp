@@ -5,7 +5,7 @@
 namespace host {
 
 void Object::destroy(PyObject* object) noexcept {
-  finally([object] { _Py_Dealloc(object); });
+  detail::run_to_the_end([object] { _Py_Dealloc(object); });
 }
 
 bool Ref::truth() const { return checked(PyObject_IsTrue(pointer_)) != 0; }

@@ -9,11 +9,12 @@
 
 namespace host {
 
-// Runs `act` from a destructor. A thread that the interpreter ends in the middle of it cannot
-// be unwound through a destructor; it waits here for the end of the process instead.
+namespace detail {
+
+// A thread that the interpreter ends in the middle of `act` cannot be unwound through the
+// destructor that called it; it waits here for the end of the process instead.
 template <class Act>
-void finally(Act act) noexcept {
-  if (!attached()) return;
+void run_to_the_end(Act act) noexcept {
   try {
     act();
   } catch (const Error&) {
@@ -23,29 +24,24 @@ void finally(Act act) noexcept {
   }
 }
 
-// Keeps the error that is set (if any) out of the way of what a destructor does.
-class SavedError {
- public:
-  SavedError() : error_(PyErr_GetRaisedException()) {}
-  ~SavedError() {
-    if (error_ != nullptr && attached()) PyErr_SetRaisedException(error_);
-  }
-  SavedError(const SavedError&) = delete;
-  SavedError& operator=(const SavedError&) = delete;
+}  // namespace detail
 
- private:
-  PyObject* error_;
-};
+// Runs `act` from a destructor. An error that is set stays set; one that `act` raises is
+// reported and dropped. Does nothing on a thread that the interpreter has let go.
+template <class Act>
+void finally(Act act) noexcept {
+  if (!attached()) return;
+  PyObject* const error = PyErr_GetRaisedException();
+  detail::run_to_the_end(act);
+  if (error != nullptr) PyErr_SetRaisedException(error);
+}
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {
  public:
   explicit Locked(Ref lock) : lock_(lock) { lock_.call("acquire"_n); }
   ~Locked() {
-    finally([this] {
-      SavedError error;
-      lock_.call("release"_n);
-    });
+    finally([this] { lock_.call("release"_n); });
   }
   Locked(const Locked&) = delete;
   Locked& operator=(const Locked&) = delete;

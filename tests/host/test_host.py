@@ -78,6 +78,21 @@ def test_errors_are_chained_as_the_host_chains_them():
     assert sys.exc_info() == (None, None, None)
 
 
+def test_a_lock_that_cannot_be_released_hides_no_error(monkeypatch):
+    class Lock:
+        def acquire(self):
+            pass
+
+        def release(self):
+            raise ValueError("release")
+
+    reported = []
+    monkeypatch.setattr(sys, "unraisablehook", lambda report: reported.append(report.exc_value))
+    with pytest.raises(AttributeError, match="wait"):
+        probe.wait(None, Lock())
+    assert [str(error) for error in reported] == ["release"]
+
+
 def test_generators():
     log = []
     steps = probe.countdown(log)
