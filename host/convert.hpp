@@ -111,12 +111,16 @@ T from_object(Ref value) {
   } else if constexpr (detail::is_optional<T>) {
     if (value.is_none()) return std::nullopt;
     return from_object<typename T::value_type>(value);
-  } else {
-    static_assert(detail::is_vector<T>, "no conversion to this type");
+  } else if constexpr (detail::is_vector<T>) {
     T items;
     for (const Object& item : iterate(value))
       items.push_back(from_object<typename T::value_type>(item));
     return items;
+  } else {
+    static_assert(detail::TupleLike<T>, "no conversion to this type");
+    return [value]<std::size_t... I>(std::index_sequence<I...>) {
+      return T{from_object<std::tuple_element_t<I, T>>(value.item(I))...};
+    }(std::make_index_sequence<std::tuple_size_v<T>>{});
   }
 }
 

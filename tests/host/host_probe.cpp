@@ -1,6 +1,7 @@
 // A module that only the tests load: one example of everything that host/ offers.
 
 #include "host/host.hpp"
+#include "host/json.hpp"
 
 #include <vector>
 
@@ -81,11 +82,16 @@ Method<Object(Ref)> shape_doubled{"Shape.doubled(self)", [](Ref self) {
 Method<Object(Ref, Ref)> shape_unit{"Shape.unit(cls, side=1)",
                                     [](Ref type, Ref side) { return type("side"_k = side); }};
 
+Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii, nan)",
+                                                 [](Ref value, bool ascii, bool nan) {
+  return dump_json(value, {ascii, nan ? NonFinite::bare : NonFinite::refused});
+}};
+
 }  // namespace
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
-  module.bind(everything, fixed, call_fixed, wait, wrap_errors, countdown, pair);
+  module.bind(everything, fixed, call_fixed, wait, wrap_errors, countdown, pair, canonical_json);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)
