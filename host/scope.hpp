@@ -55,10 +55,7 @@ class Closing {
  public:
   explicit Closing(Ref resource) : resource_(resource) {}
   ~Closing() {
-    finally([this] {
-      SavedError error;
-      resource_.call("close"_n);
-    });
+    finally([this] { resource_.call("close"_n); });
   }
   Closing(const Closing&) = delete;
   Closing& operator=(const Closing&) = delete;
