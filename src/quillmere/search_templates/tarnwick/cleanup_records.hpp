@@ -1,0 +1,62 @@
+// What cleanup knows about a worker, what it reports in the end, and the error of an end that
+// could not be proved.
+#pragma once
+
+#include "host/host.hpp"
+
+extern host::Record process_cleanup_worker_result;  // the outcome for one worker
+extern host::Record process_cleanup_result;         // of a whole cleanup, when all are gone
+extern host::Record process_cleanup_authority_record;
+
+host::Object make_process_cleanup_error();  // the class ProcessCleanupError
+
+// ProcessCleanupError with nothing but a reason.
+[[noreturn]] void raise_cleanup_error(host::Ref reason);
+[[noreturn]] void raise_cleanup_error(host::Ref reason, host::Ref cause);
+
+// "NAME (pid=PID)"
+extern host::Function<host::Object(host::Ref)> process_label;
+
+// The one record of what is known about a worker, and its lock. Whoever observes, signals, waits
+// for, collects or closes the worker holds that lock.
+extern host::Function<host::Object(host::Ref)> process_cleanup_authority;
+
+// Notes an exit code that the host has collected.
+void record_exit(host::Ref authority, host::Ref exitcode);
+
+// The exit code, or None while it is not known. Reading it collects an ended worker.
+extern host::Function<host::Object(host::Ref)> process_exitcode;
+
+// Closes the process object of a collected worker; the failure's text, if there is one, in a tuple.
+extern host::Function<host::Object(host::Ref, host::Ref)> close_reaped_process;
+
+// "failed to ACTION WORKER during PHASE: ERROR"
+host::Object cleanup_failure(const char* action, host::Ref process, host::Ref phase,
+                             host::Ref error);
+
+// Whether an error is one that a step of cleanup has to expect.
+bool is_expected(const host::Caught& error);
+
+// Runs a step that may fail in the ways that cleanup has to expect: then `report` gets the error,
+// and there is no result (false for a step that has none).
+template <class Step, class Report>
+auto tolerate(Step step, Report report) {
+  using Result = decltype(step());
+  constexpr bool answers = !std::is_same_v<Result, void>;
+  try {
+    if constexpr (answers) {
+      return std::optional<Result>{step()};
+    } else {
+      step();
+      return true;
+    }
+  } catch (const host::Error&) {
+    const host::Caught error;
+    if (!is_expected(error)) error.rethrow();
+    report(error.value());
+    if constexpr (answers)
+      return std::optional<Result>{};
+    else
+      return false;
+  }
+}

@@ -1,0 +1,119 @@
+#include "owned_worker.hpp"
+
+#include "cleanup_records.hpp"
+#include "outside.hpp"
+
+using namespace host;
+
+namespace {
+
+// What a member works on: the host's process object and what is known about it.
+struct Worker {
+  explicit Worker(Ref self)
+      : process(self.attr("_process"_n)), authority(self.attr("_cleanup_authority"_n)) {}
+
+  bool knows(Ref fact) const { return authority.attr(fact).truth(); }
+
+  Object process;
+  Object authority;
+};
+
+// The same with the worker's lock held.
+struct LockedWorker : Worker {
+  explicit LockedWorker(Ref self) : Worker(self), lock(authority.attr("lock"_n)) {}
+
+  Locked lock;
+};
+
+Method<void(Ref, Ref, Ref)> init{"_OwnedWorkerProcess.__init__(self, process, context)",
+                                 [](Ref self, Ref process, Ref context) {
+  self.set_attr("_process"_n, process);
+  self.set_attr("_cleanup_authority"_n,
+                process_cleanup_authority_record(process, context,
+                                                 "process_pid"_k = process.attr_or("pid"_n, None)));
+}};
+
+Method<Object(Ref)> pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
+  const Worker worker{self};
+  const Object recorded = worker.authority.attr("process_pid"_n);
+  return recorded.is_none() ? worker.process.attr_or("pid"_n, None) : recorded;
+}};
+
+Method<Object(Ref)> name{"_OwnedWorkerProcess.name(self)", [](Ref self) {
+  const Worker worker{self};
+  const Object given = worker.process.find_attr("name"_n);
+  return given ? given : Ref{worker.process.type()}.attr("__name__"_n);
+}};
+
+Method<Object(Ref)> sentinel{"_OwnedWorkerProcess.sentinel(self)",
+                             [](Ref self) { return self.attr("_process"_n).attr("sentinel"_n); }};
+
+Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return worker.authority.attr("process_exitcode"_n);
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
+  return exitcode;
+}};
+
+Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n) || worker.knows("cleanup_complete"_n)) return false;
+  if (self.attr("pid"_n).is_none()) return false;
+  // Asking the host would collect an ended leader and free its group's id.
+  if (!worker.authority.attr("owned_process_group"_n).is_none()) return true;
+  return worker.process.call("is_alive"_n).truth();
+}};
+
+Method<void(Ref, Ref)> join{"_OwnedWorkerProcess.join(self, timeout=None)",
+                            [](Ref self, Ref timeout) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return;
+  worker.process.call("join"_n, "timeout"_k = timeout);
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
+}};
+
+Method<void(Ref)> close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return;
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (exitcode.is_none()) raise(PyExc_ValueError, self.attr("name"_n), " is still alive");
+  worker.process.call("close"_n);
+  record_exit(worker.authority, exitcode);
+  worker.authority.set_attr("process_closed"_n, true);
+}};
+
+Method<void(Ref)> terminate{"_OwnedWorkerProcess.terminate(self)",
+                            [](Ref self) { LockedWorker{self}.process.call("terminate"_n); }};
+
+Method<void(Ref)> kill_process{"_OwnedWorkerProcess.kill(self)",
+                               [](Ref self) { LockedWorker{self}.process.call("kill"_n); }};
+
+// Everything else is the host's process object's own.
+Method<Object(Ref, Ref)> getattr{"_OwnedWorkerProcess.__getattr__(self, name)",
+                                 [](Ref self, Ref name) {
+  // Not `self._process`: on an instance that is still being copied that would come back here.
+  const Object process = Object::take(PyObject_GenericGetAttr(self.get(), "_process"_n.get()));
+  return process.attr(name);
+}};
+
+}  // namespace
+
+Object make_owned_worker_class() {
+  return ClassBody{"_OwnedWorkerProcess",
+                   "Process facade that serializes observation, cleanup, and reaping."}
+      .methods(init)
+      .property(pid)
+      .property(name)
+      .property(sentinel)
+      .property(exitcode)
+      .methods(is_alive, join, close_process, terminate, kill_process, getattr)
+      .make();
+}
+
+bool is_owned_worker(Ref process) { return process.isinstance(bound("_OwnedWorkerProcess"_n)); }
+
+Function<bool(Ref)> is_process_started{"_is_process_started(process)", [](Ref process) {
+  return !process.attr_or("pid"_n, None).is_none();
+}};
