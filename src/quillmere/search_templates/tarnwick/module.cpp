@@ -1,13 +1,20 @@
 // Evaluates batches of candidate graphs in worker processes that it owns: each bounded in time and
 // memory, and proven gone when its batch ends.
 
+#include "anchor_preflight.hpp"
 #include "candidate.hpp"
 #include "cleanup_records.hpp"
 #include "constants.hpp"
 #include "exit_observation.hpp"
+#include "exit_sentinel.hpp"
+#include "group_capture.hpp"
+#include "group_proof.hpp"
 #include "host/host.hpp"
+#include "owned_group.hpp"
 #include "owned_worker.hpp"
+#include "ownership_anchor.hpp"
 #include "parent_ties.hpp"
+#include "process_table.hpp"
 #include "records.hpp"
 #include "watchdog.hpp"
 #include "worker.hpp"
@@ -15,17 +22,29 @@
 
 HOST_MODULE(tarnwick, nullptr) {
   bind_constants(module);
+  module.bind(anchor_program, darwin_anchor_program);
 
   // Records and errors of the groups that workers lead, and of their end.
+  module.bind(linux_process_identity, owned_process_group, worker_identity);
   module.bind(process_cleanup_worker_result, process_cleanup_result);
   module.set("ProcessCleanupError", make_process_cleanup_error());
   module.bind(process_cleanup_authority_record);
+  module.set(spawned_anchor.name(), make_anchor_class());
 
   module.set("_DEGRADED_SENTINEL_WARNED", false);
   module.set("_WINDOWS_INLINE_WARNED", false);
   module.set("_ANCHOR_CAPABILITY_VERIFIED", false);
 
   // Ownership of workers and their groups.
+  module.bind(warn_degraded_sentinel_once, open_pidfd_via_syscall);
+  module.bind(open_watcher_exit_sentinel, open_process_exit_sentinel);
+  module.bind(select_anchor_program, anchor_platform_mechanism);
+  module.bind(raise_anchor_capability_unavailable, probe_exit_sentinel, probe_anchor_readiness);
+  module.bind(verify_process_group_anchor_capability);
+  module.bind(parse_stat, read_process_identity);
+  module.bind(owned_process_group_id, owned_process_group_identity_is_current);
+  module.bind(process_worker_identity, capture_managed_process_group);
+  module.bind(ended_process_groups, terminal_owned_process_groups, is_owned_process_group_alive);
   module.set("_OwnedWorkerProcess", make_owned_worker_class());
   module.bind(is_process_started, process_label, process_cleanup_authority);
   module.bind(locked_process_cleanup_authorities, process_exitcode, close_reaped_process);

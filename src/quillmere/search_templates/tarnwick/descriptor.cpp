@@ -1,0 +1,18 @@
+#include "descriptor.hpp"
+
+#include "outside.hpp"
+
+using namespace host;
+
+void Descriptor::close() {
+  if (!number_) return;
+  const Object number = release();
+  finally([&number] {
+    attempt({PyExc_OSError}, [&] { return bound("os"_n).call("close"_n, number); });
+  });
+}
+
+Pipe open_pipe() {
+  const Object ends = bound("os"_n).call("pipe"_n);
+  return {Descriptor{ends.item(0)}, Descriptor{ends.item(1)}};
+}

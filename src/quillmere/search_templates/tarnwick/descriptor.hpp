@@ -1,0 +1,30 @@
+// A descriptor of this process, closed once: at the latest when the scope ends.
+#pragma once
+
+#include "host/host.hpp"
+
+class Descriptor {
+ public:
+  Descriptor() = default;
+  explicit Descriptor(host::Ref number) : number_(number) {}
+  Descriptor(Descriptor&& other) = default;
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+  ~Descriptor() { close(); }
+
+  host::Ref number() const { return number_; }  // null once closed or released
+  host::Object release() { return std::move(number_); }
+  void close();
+
+ private:
+  host::Object number_;
+};
+
+struct Pipe {
+  Descriptor read_end;
+  Descriptor write_end;
+};
+
+Pipe open_pipe();

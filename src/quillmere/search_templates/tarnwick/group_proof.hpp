@@ -1,0 +1,15 @@
+// Whether the process groups of ended workers are proven gone. Only observes: it signals and
+// collects nothing.
+#pragma once
+
+#include "host/host.hpp"
+
+// The ids of those groups of which a member was seen to have ended and none to live, before the
+// deadline. Any doubt about who a process is proves nothing for any group.
+extern host::Function<host::Object(host::Ref, double, host::Ref, host::Ref)> ended_process_groups;
+
+// The same for records of owned groups; on a system without /proc nothing is proven.
+extern host::Function<host::Object(host::Ref, double)> terminal_owned_process_groups;
+
+// False when the group is proven gone, None when that is not known.
+extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> is_owned_process_group_alive;

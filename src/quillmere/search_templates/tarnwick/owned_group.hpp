@@ -1,0 +1,17 @@
+// The identity of the process group that a worker leads: taken when the worker has started, and
+// checked again before the group is signalled, because ids are given out anew.
+#pragma once
+
+#include "host/host.hpp"
+
+extern host::Record owned_process_group;
+extern host::Record worker_identity;
+
+// The group that a process leads, without an anchor; None when it leads none.
+extern host::Function<host::Object(host::Ref)> owned_process_group_id;
+
+// True while the group is the recorded one, False when it must not be signalled, None when the
+// process that would tell is gone.
+extern host::Function<host::Object(host::Ref, host::Ref)> owned_process_group_identity_is_current;
+
+extern host::Function<host::Object(host::Ref)> process_worker_identity;

@@ -1,0 +1,30 @@
+// The ownership anchor: a small process in a worker's group that keeps the group's id from being
+// given out again, and that never outlives the process that started it.
+#pragma once
+
+#include "descriptor.hpp"
+#include "host/host.hpp"
+
+// The programs that an anchor runs in a fresh interpreter: each binds its life to its parent's,
+// writes one "1" to the ready pipe, and waits.
+extern host::Constant<std::string_view> anchor_program;
+extern host::Constant<std::string_view> darwin_anchor_program;
+
+extern host::Function<host::Object()> select_anchor_program;
+
+// What ties the anchor's life to its parent's here, for messages.
+extern host::Function<std::string_view()> anchor_platform_mechanism;
+
+// Starts an anchor in a process group, or in a session of its own when that is None.
+host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group);
+
+// The kinds of error that starting a process has.
+host::Object spawn_errors();
+
+// What a started anchor has reported on the other end of its pipe within the readiness window.
+enum class Readiness { ready, silent, failed };
+Readiness await_readiness(const Descriptor& ready_end);
+
+// The parent's handle of an anchor: (process, descriptor of its exit sentinel, name).
+extern host::Global spawned_anchor;
+host::Object make_anchor_class();

@@ -1,0 +1,34 @@
+// What the system's process table tells: which process a pid stands for, and what the members
+// of process groups are doing. It reads files laid out like /proc and changes nothing.
+#pragma once
+
+#include <set>
+
+#include "host/host.hpp"
+
+extern host::Record linux_process_identity;
+
+extern host::Function<host::Object(host::Ref, host::Ref)> parse_stat;
+
+// The identity of a pid below a root, or None when its file is not that process's line. Errors
+// of reading the file pass.
+extern host::Function<host::Object(host::Ref, host::Ref)> read_process_identity;
+
+// Whether the process of this identity has ended and only waits to be collected.
+bool has_ended(host::Ref identity);
+
+// What `ask` answers about a process, or nothing when that process is gone.
+template <class Ask>
+auto unless_gone(Ask ask) {
+  return host::attempt({PyExc_FileNotFoundError, PyExc_ProcessLookupError}, ask);
+}
+
+struct GroupsSeen {
+  std::set<long long> live;   // with a member that runs
+  std::set<long long> ended;  // with a member that has ended
+};
+
+// Adds what one pass over all processes but `apart` shows of `groups`. False when a member could
+// not be inspected or the deadline came in between: then the pass shows nothing of any group.
+bool look_at_groups(GroupsSeen& seen, host::Ref proc_root, const std::set<long long>& groups,
+                    const std::set<long long>& apart, double deadline);
