@@ -3,9 +3,9 @@
 import os
 import signal
 import threading
-import time
 
 import pytest
+from processes import read_stat, wait_until
 
 from quillmere.search_templates.tarnwick import CandidateEvaluation
 
@@ -71,15 +71,9 @@ def test_what_ends_a_worker_leaves_no_answer(start_worker, message, exit_code):
 def test_a_killed_idle_worker_does_not_take_the_job_queue_along(start_worker):
     first = start_worker(lambda candidate: candidate.graph)
     idle = [first] + [start_worker(lambda c: c.graph, jobs=first.jobs) for _ in range(3)]
-    for position in range(40):  # all four have been at the queue
-        first.jobs.put(job(position, position))
-    answered = 0
-    while answered < 40:
-        for worker in idle:
-            while not worker.answers.empty():
-                worker.answers.get()
-                answered += 1
-    time.sleep(0.05)
+    for worker in idle:  # asleep for good only when it waits for a job
+        wait_until(lambda pid=worker.process.pid: os.getpgid(pid) == pid)
+    wait_until(lambda: all(read_stat(worker.process.pid)[0] == "S" for worker in idle))
     for worker in idle:
         worker.process.kill()
         worker.process.join()

@@ -1,0 +1,49 @@
+"""What tests ask of the processes that they start."""
+
+import os
+import time
+from contextlib import suppress
+
+
+def read_stat(pid):
+    """State and process group of a process."""
+    with open(f"/proc/{pid}/stat") as file:
+        state, _, group = file.read().rpartition(")")[2].split()[:3]
+    return state, int(group)
+
+
+def alive(pid):
+    """Whether a process exists and does not only wait to be reaped."""
+    with suppress(OSError):
+        return read_stat(pid)[0] not in "ZXx"
+    return False
+
+
+def live_members(group):
+    """The processes in a group that are alive."""
+    members = []
+    for pid in map(int, filter(str.isdecimal, os.listdir("/proc"))):
+        with suppress(OSError):
+            if read_stat(pid)[1] == group and alive(pid):
+                members.append(pid)
+    return members
+
+
+def wait_until(condition, seconds=10):
+    deadline = time.monotonic() + seconds
+    while not condition():
+        assert time.monotonic() < deadline, "waited in vain"
+        time.sleep(0.005)
+
+
+def in_child(action):
+    """Run ``action`` in a forked process; return its exit status, which is 0 when it returned."""
+    pid = os.fork()
+    if pid == 0:
+        status = 1
+        try:
+            action()
+            status = 0
+        finally:
+            os._exit(status)
+    return os.waitstatus_to_exitcode(os.waitpid(pid, 0)[1])
