@@ -31,6 +31,19 @@ Object Ref::attr_or(Ref name, Ref fallback) const {
   return found ? found : Object{fallback};
 }
 
+Object Ref::item_or(Ref key, Ref fallback) const {
+  if (!PyDict_CheckExact(pointer_)) return call("get"_n, key, fallback);
+  if (PyObject* const found = PyDict_GetItemWithError(pointer_, key.get())) return Ref{found};
+  if (PyErr_Occurred()) throw Error{};
+  return fallback;
+}
+
+Py_ssize_t Ref::size() const {
+  const Py_ssize_t size = PyObject_Size(pointer_);
+  if (size < 0) throw Error{};
+  return size;
+}
+
 void iterate::cursor::advance() {
   item_ = Object::adopt(PyIter_Next(source_.get()));
   if (!item_ && PyErr_Occurred()) throw Error{};

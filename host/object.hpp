@@ -41,7 +41,9 @@ class Ref {
   Object find_attr(Ref name) const;  // null when the attribute is missing
   Object attr_or(Ref name, Ref fallback) const;
   template <class K>
-  Object item(const K& key) const;  // x[key]
+  Object item(const K& key) const;              // x[key]
+  Object item_or(Ref key, Ref fallback) const;  // x.get(key, fallback)
+  Py_ssize_t size() const;                      // len(x)
   template <class T>
   bool contains(const T& item) const;  // item in x
 
