@@ -3,19 +3,23 @@
 
 #include "anchor_preflight.hpp"
 #include "candidate.hpp"
+#include "cleanup_entries.hpp"
 #include "cleanup_records.hpp"
 #include "constants.hpp"
 #include "exit_observation.hpp"
 #include "exit_sentinel.hpp"
 #include "group_capture.hpp"
 #include "group_proof.hpp"
+#include "group_signal.hpp"
 #include "host/host.hpp"
 #include "owned_group.hpp"
 #include "owned_worker.hpp"
 #include "ownership_anchor.hpp"
 #include "parent_ties.hpp"
 #include "process_table.hpp"
+#include "reaped_group.hpp"
 #include "records.hpp"
+#include "terminate_and_join.hpp"
 #include "watchdog.hpp"
 #include "worker.hpp"
 #include "worker_locks.hpp"
@@ -51,7 +55,12 @@ HOST_MODULE(tarnwick, nullptr) {
 
   // The end of workers.
   module.bind(is_process_alive_for_cleanup, process_exit_observed_without_reaping);
-  module.bind(anchor_exit_unobserved, wait_processes_without_reaping, join_processes_for_cleanup);
+  module.bind(anchor_exit_unobserved, reaped_anchor_proves_group_terminal);
+  module.bind(wait_processes_without_reaping, join_processes_for_cleanup);
+  module.bind(signal_process_or_group, signal_process, terminate_and_join);
+  module.bind(terminate_process_workers, validated_process_workers);
+  module.bind(retry_retained_worker_processes, terminate_one_for_timeout, join_cleanly);
+  module.bind(should_retain_process_for_cleanup_retry, close_queue_for_cleanup);
 
   // The worker's side.
   module.bind(set_parent_death_signal, start_owned_process_group, restore_worker_signal_defaults);

@@ -1,11 +1,15 @@
 #include "owned_worker.hpp"
 
 #include "cleanup_records.hpp"
+#include "group_capture.hpp"
 #include "outside.hpp"
+#include "terminate_and_join.hpp"
 
 using namespace host;
 
 namespace {
+
+constexpr double first_cleanup_seconds = 0.2;
 
 // What a member works on: the host's process object and what is known about it.
 struct Worker {
@@ -33,6 +37,15 @@ Method<void(Ref, Ref, Ref)> init{"_OwnedWorkerProcess.__init__(self, process, co
                                                  "process_pid"_k = process.attr_or("pid"_n, None)));
 }};
 
+Method<Object(Ref, Ref, Ref)> adopt_started_for_test{
+    "_OwnedWorkerProcess.adopt_started_for_test(cls, process, context)",
+    [](Ref type, Ref process, Ref context) {
+  const Object self = type(process, context);
+  const LockedWorker worker{self};
+  capture_managed_process_group(self, true);
+  return self;
+}};
+
 Method<Object(Ref)> pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
   const Worker worker{self};
   const Object recorded = worker.authority.attr("process_pid"_n);
@@ -54,6 +67,43 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
   const Object exitcode = worker.process.attr("exitcode"_n);
   if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
   return exitcode;
+}};
+
+// Ends a worker whose group could not be secured, and then tells why it could not.
+[[noreturn]] void give_up(Ref self, const Caught& setup) {
+  Object result;
+  try {
+    result = terminate_patiently(self, to_object(first_cleanup_seconds),
+                                 bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+  } catch (const Error&) {
+    const Caught cleanup;
+    if (!cleanup.is(bound("ProcessCleanupError"_n))) cleanup.rethrow();
+    cleanup.value().call("add_note"_n, text("worker ownership setup also failed: ", setup.value()));
+    raise_from(setup.value(), cleanup.value());
+  }
+  if (!setup.is(PyExc_Exception)) setup.rethrow();
+
+  const Object error = bound("ProcessCleanupError"_n);
+  if (setup.is(error))
+    raise_from(setup.value(),
+               error(setup.value().attr("failures"_n),
+                     "reasons"_k = setup.value().attr("reasons"_n), "cleanup_result"_k = result));
+  const Object reason =
+      text("could not complete worker ownership setup for ", self.attr("name"_n), ": ",
+           Ref{setup.value().type()}.attr("__name__"_n), ": ", setup.value());
+  raise_from(setup.value(),
+             error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
+}
+
+Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  worker.process.call("start"_n);
+  worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
+  try {
+    capture_managed_process_group(self, true);
+  } catch (const Error&) {
+    give_up(self, Caught{});
+  }
 }};
 
 Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
@@ -104,11 +154,12 @@ Object make_owned_worker_class() {
   return ClassBody{"_OwnedWorkerProcess",
                    "Process facade that serializes observation, cleanup, and reaping."}
       .methods(init)
+      .class_method(adopt_started_for_test)
       .property(pid)
       .property(name)
       .property(sentinel)
       .property(exitcode)
-      .methods(is_alive, join, close_process, terminate, kill_process, getattr)
+      .methods(start, is_alive, join, close_process, terminate, kill_process, getattr)
       .make();
 }
 
