@@ -16,12 +16,14 @@
 #include "owned_worker.hpp"
 #include "ownership_anchor.hpp"
 #include "parent_ties.hpp"
+#include "prefetch.hpp"
 #include "process_table.hpp"
 #include "reaped_group.hpp"
 #include "records.hpp"
 #include "terminate_and_join.hpp"
 #include "watchdog.hpp"
 #include "worker.hpp"
+#include "worker_count.hpp"
 #include "worker_locks.hpp"
 
 HOST_MODULE(tarnwick, nullptr) {
@@ -73,5 +75,12 @@ HOST_MODULE(tarnwick, nullptr) {
   module.bind(candidate_evaluation, process_evaluation_config, process_evaluation_result);
   module.set("ProcessEvaluationError", make_process_evaluation_error());
   module.bind(fork_context);
+  module.bind(worker_count_resolution, coerce_cpu_count, coerce_requested_count,
+              coerce_candidate_limit, resolve_process_worker_count_details,
+              resolve_process_worker_count, resolve_search_worker_count,
+              worker_count_reduction_reason, log_worker_count_reduction, format_gib);
   module.set("_WARMED_FEATURE_REGISTRY_ATTR", "_quillmere_warmed_feature_shas");
+  module.bind(graph_children, feature_names_from_graphs, context_named_universe,
+              context_runtime_warm_graph, warmed_feature_registry,
+              context_runtime_feature_matrix_warm, prefetch_candidate_features);
 }
