@@ -1,7 +1,9 @@
 """A child's end can be waited for on every system, with or without the kernel's process descriptors."""
 
 import logging
+import multiprocessing
 import os
+import signal
 import subprocess
 import sys
 from multiprocessing.connection import wait
@@ -56,6 +58,9 @@ def test_sentinel_becomes_ready_when_the_child_ends(
     with caplog.at_level(logging.WARNING):
         sentinel, used = tarnwick._open_process_exit_sentinel(child)
         os.close(tarnwick._open_process_exit_sentinel(child)[0])
+    # A process forked meanwhile holds copies of all descriptors, and must not delay the news.
+    bystander = multiprocessing.get_context("fork").Process(target=signal.pause)
+    bystander.start()
     try:
         assert used == kind
         assert [record.args for record in caplog.records] == [(kind, reason) for reason in reasons]
@@ -64,4 +69,6 @@ def test_sentinel_becomes_ready_when_the_child_ends(
         assert wait([sentinel], timeout=10) == [sentinel]
         assert child.wait() == -9
     finally:
+        bystander.kill()
+        bystander.join()
         os.close(sentinel)

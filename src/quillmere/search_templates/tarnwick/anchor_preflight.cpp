@@ -20,9 +20,10 @@ Object description(const Caught& error) {
 const char* pidfd_state() { return bound("os"_n).find_attr("pidfd_open"_n) ? "present" : "absent"; }
 
 template <class... A>
-void refuse(const A&... message) {
-  raise_anchor_capability_unavailable(
-      text("process-evaluation ownership anchor preflight failed: ", message...));
+[[noreturn]] void refuse(const A&... reason) {
+  const Object message = text("process-evaluation ownership anchor preflight failed: ", reason...);
+  raise_anchor_capability_unavailable(message);
+  raise(PyExc_RuntimeError, message);  // only a replacement of that function comes back
 }
 
 // `try: act() finally: clean_up()`
@@ -38,19 +39,12 @@ void finally_after(Act act, CleanUp clean_up) {
   clean_up();
 }
 
-// What may go wrong when a probe is ended, and does not matter any more.
-template <class Step>
-bool done(Step step) {
-  const Object subprocess_error = bound("subprocess"_n).attr("SubprocessError"_n);
-  return attempt({PyExc_OSError, PyExc_ValueError, subprocess_error.get()}, step).has_value();
-}
-
 bool collect(Ref probe) {
-  return done([&] { return probe.call("wait"_n, "timeout"_k = probe_seconds); });
+  return regardless([&] { probe.call("wait"_n, "timeout"_k = probe_seconds); });
 }
 
 void kill_and_collect(Ref probe) {
-  done([&] { return probe.call("kill"_n); });
+  regardless([&] { probe.call("kill"_n); });
   collect(probe);
 }
 
@@ -75,7 +69,7 @@ Function<void()> probe_exit_sentinel{"_probe_process_exit_sentinel_capability()"
         "stdin"_k = null, "stdout"_k = null, "stderr"_k = null, "close_fds"_k = true);
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(spawn_errors())) error.rethrow();
+    if (!error.is(child_errors())) error.rethrow();
     refuse(
         "the configured Python interpreter could not be spawned to probe exit-sentinel "
         "acquisition: ",
@@ -120,7 +114,7 @@ Function<void()> probe_anchor_readiness{"_probe_process_group_anchor_program_rea
       probe = spawn_anchor(ready.write_end, None);
     } catch (const Error&) {
       const Caught error;
-      if (!error.is(spawn_errors())) error.rethrow();
+      if (!error.is(child_errors())) error.rethrow();
       refuse(
           "the configured Python interpreter could not be spawned to probe the platform "
           "ownership-anchor helper: ",

@@ -11,25 +11,6 @@ using namespace host;
 
 namespace {
 
-// Runs a step of ending an anchor that may have ended by itself.
-template <class Step>
-void regardless(Step step) {
-  const Object subprocess_error = bound("subprocess"_n).attr("SubprocessError"_n);
-  attempt({PyExc_OSError, subprocess_error.get()}, step);
-}
-
-Object spawn_into(Ref group, const Descriptor& ready_end) {
-  try {
-    return spawn_anchor(ready_end, group);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(spawn_errors())) error.rethrow();
-    raise_cleanup_error(
-        text("could not exec-spawn ownership anchor for pgid=", group, ": ", error.value()),
-        error.value());
-  }
-}
-
 // The start time that tells the anchor from a later process with its pid; None off Linux.
 Object verified_start_time(Ref anchor_pid, Ref owned) {
   if (!on_linux()) return None;
@@ -48,7 +29,10 @@ Object anchor_group(Ref worker, Ref authority, Ref owned) {
   Object process;
   Object anchor;
   try {
-    process = spawn_into(group, ready.write_end);
+    process = established(child_errors(), [&] { return spawn_anchor(ready.write_end, group); },
+                          [&](Ref error) {
+      return text("could not exec-spawn ownership anchor for pgid=", group, ": ", error);
+    });
     // The anchor holds the only write end now: if it ends early, that shows at once.
     ready.write_end.close();
     switch (await_readiness(ready.read_end)) {
@@ -77,8 +61,8 @@ Object anchor_group(Ref worker, Ref authority, Ref owned) {
   } catch (const Error&) {
     const Caught error;
     if (const Ref started = anchor ? anchor : process) {
-      regardless([&] { return started.call("kill"_n); });
-      regardless([&] { return started.call(anchor ? "join"_n : "wait"_n); });
+      regardless([&] { started.call("kill"_n); });
+      regardless([&] { started.call(anchor ? "join"_n : "wait"_n); });
     }
     error.rethrow();
   }
@@ -92,15 +76,11 @@ Function<Object(Ref, bool)> capture_managed_process_group{
   if (const Object known = authority.attr("owned_process_group"_n); !known.is_none()) return known;
   const Object pid = process.attr("pid"_n);
   if (pid.is_none()) raise_cleanup_error(text("worker start returned no pid"));
-  try {
-    bound("os"_n).call("setpgid"_n, to_int(pid), to_int(pid));
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_OSError)) error.rethrow();
-    raise_cleanup_error(
-        text("could not establish worker process group pid=", pid, ": ", error.value()),
-        error.value());
-  }
+  established(PyExc_OSError, [&] {
+    return bound("os"_n).call("setpgid"_n, to_int(pid), to_int(pid));
+  }, [&](Ref error) {
+    return text("could not establish worker process group pid=", pid, ": ", error);
+  });
   const Object owned = owned_process_group_id(process);
   if (owned.is_none())
     raise_cleanup_error(text("worker pid=", pid, " did not become its owned group leader"));

@@ -1,16 +1,14 @@
 #include "owned_group.hpp"
 
-#include "cleanup_records.hpp"
 #include "outside.hpp"
 #include "process_table.hpp"
 
 using namespace host;
 
 Record owned_process_group{
-    "_OwnedProcessGroup(process_group_id: int, leader_pid: int, leader_start_time_ticks: int | "
-    "None, "
-    "leader_session_id: int | None = None, anchor_pid: int | None = None, "
-    "anchor_start_time_ticks: int | None = None)",
+    "_OwnedProcessGroup(process_group_id: int, leader_pid: int, "
+    "leader_start_time_ticks: int | None, leader_session_id: int | None = None, "
+    "anchor_pid: int | None = None, anchor_start_time_ticks: int | None = None)",
     {.frozen = true}};
 
 Record worker_identity{
@@ -34,31 +32,25 @@ Function<Object(Ref)> owned_process_group_id{"_owned_process_group_id(process)",
                                              [](Ref process) -> Object {
   Object pid = process.attr_or("pid"_n, None);
   if (pid.is_none()) return None;
-  Object group;
-  try {
+  const auto ask_group = [&] {
     pid = to_int(pid);
-    group = bound("os"_n).call("getpgid"_n, pid);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(inspection_errors())) error.rethrow();
-    const char* const reason = error.is(PyExc_ProcessLookupError)
-                                   ? "leader disappeared before ownership capture: "
-                                   : "could not inspect process group for ";
-    raise_cleanup_error(text(reason, process_label(process), ": ", error.value()), error.value());
-  }
+    return bound("os"_n).call("getpgid"_n, pid);
+  };
+  const Object group = established(inspection_errors(), ask_group, [&](Ref error) {
+    return text(error.isinstance(PyExc_ProcessLookupError)
+                    ? "leader disappeared before ownership capture: "
+                    : "could not inspect process group for ",
+                process_label(process), ": ", error);
+  });
   if (!group.equals(pid)) return None;
   if (!on_linux()) return owned_process_group(group, pid, None);
 
-  Object leader;
-  try {
-    leader = read_process_identity(pid, "/proc"_n);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError}))) error.rethrow();
-    raise_cleanup_error(text("could not establish Linux process-group ownership for ",
-                             process_label(process), ": ", error.value()),
-                        error.value());
-  }
+  const Object leader = established(make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError}), [&] {
+    return read_process_identity(pid, "/proc"_n);
+  }, [&](Ref error) {
+    return text("could not establish Linux process-group ownership for ", process_label(process),
+                ": ", error);
+  });
   if (leader.is_none() || !leader.attr("process_group_id"_n).equals(group))
     raise_cleanup_error(
         text("malformed or mismatched Linux process-group identity for ", process_label(process)));
@@ -119,8 +111,8 @@ Function<Object(Ref, Ref)> owned_process_group_identity_is_current{
 }};
 
 Function<Object(Ref)> process_worker_identity{
-    "process_worker_identity(process)\nReturn the retained identity used by canonical worker "
-    "cleanup.",
+    "process_worker_identity(process)\n"
+    "Return the retained identity used by canonical worker cleanup.",
     [](Ref process) {
   const Object authority = process_cleanup_authority(process);
   const Locked lock{authority.attr("lock"_n)};

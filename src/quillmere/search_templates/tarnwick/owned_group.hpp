@@ -2,10 +2,24 @@
 // checked again before the group is signalled, because ids are given out anew.
 #pragma once
 
+#include "cleanup_records.hpp"
 #include "host/host.hpp"
 
 extern host::Record owned_process_group;
 extern host::Record worker_identity;
+
+// What a step of taking ownership gives. An error of these kinds becomes the cause of a
+// ProcessCleanupError; `reason` tells it.
+template <class Step, class Reason>
+host::Object established(host::Ref kinds, Step step, Reason reason) {
+  try {
+    return step();
+  } catch (const host::Error&) {
+    const host::Caught error;
+    if (!error.is(kinds)) error.rethrow();
+    raise_cleanup_error(reason(error.value()), error.value());
+  }
+}
 
 // The group that a process leads, without an anchor; None when it leads none.
 extern host::Function<host::Object(host::Ref)> owned_process_group_id;

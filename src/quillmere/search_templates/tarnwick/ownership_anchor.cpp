@@ -105,7 +105,7 @@ Object spawn_anchor(const Descriptor& ready_end, Ref process_group) {
                          "process_group"_k = process_group);
 }
 
-Object spawn_errors() {
+Object child_errors() {
   return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError},
                     bound("subprocess"_n).attr("SubprocessError"_n));
 }

@@ -18,8 +18,21 @@ extern host::Function<std::string_view()> anchor_platform_mechanism;
 // Starts an anchor in a process group, or in a session of its own when that is None.
 host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group);
 
-// The kinds of error that starting a process has.
-host::Object spawn_errors();
+// The kinds of error that starting or ending a child may raise.
+host::Object child_errors();
+
+// Runs a step of ending a child that may have ended by itself. False when it raised one of these.
+template <class Step>
+bool regardless(Step step) {
+  try {
+    step();
+    return true;
+  } catch (const host::Error&) {
+    const host::Caught error;
+    if (!error.is(child_errors())) error.rethrow();
+    return false;
+  }
+}
 
 // What a started anchor has reported on the other end of its pipe within the readiness window.
 enum class Readiness { ready, silent, failed };

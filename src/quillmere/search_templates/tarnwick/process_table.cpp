@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "descriptor.hpp"
 #include "outside.hpp"
 
 using namespace host;
@@ -65,11 +66,11 @@ Function<Object(Ref, Ref)> parse_stat{"_parse_linux_proc_stat_process_group(stat
 Function<Object(Ref, Ref)> read_process_identity{
     "_read_linux_proc_process_identity(pid, *, proc_root='/proc')", [](Ref pid, Ref proc_root) {
   const Object number = to_int(pid);
-  const Object path =
-      bound("os"_n).attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
-  const Object file = import_from("builtins", "open")(path, "encoding"_k = "utf-8");
-  const Closing closing{file};
-  return parse_stat(file.call("read"_n), number);
+  const Object os = bound("os"_n);
+  const Object path = os.attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
+  const Descriptor file{os.call("open"_n, path, os.attr("O_RDONLY"_n))};
+  const Object line = os.call("read"_n, file.number(), 4096);
+  return parse_stat(line.call("decode"_n), number);
 }};
 
 bool has_ended(Ref identity) {
