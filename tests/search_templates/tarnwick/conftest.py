@@ -1,6 +1,9 @@
 """Worker processes for tests: whatever a test does, its workers are gone afterwards."""
 
 import multiprocessing
+import os
+import signal
+from contextlib import suppress
 from types import SimpleNamespace
 
 import pytest
@@ -11,21 +14,45 @@ CONTEXT = multiprocessing.get_context("fork")
 
 
 @pytest.fixture
-def start_worker():
-    """Start a worker process that evaluates candidates with ``simulate``, on queues of its own."""
-    processes = []
+def own_worker():
+    """Make an owned worker that runs a function; the test starts it."""
+    workers = []
 
-    def start(simulate, *, jobs=None, timeout=30.0, priority="normal"):
+    def own(target, *args):
+        process = CONTEXT.Process(target=target, args=args)
+        workers.append(tarnwick._OwnedWorkerProcess(process, CONTEXT))
+        return workers[-1]
+
+    yield own
+    for worker in workers:
+        authority = worker._cleanup_authority
+        if worker.pid is None or authority.process_closed:
+            continue
+        with suppress(ProcessLookupError):
+            os.killpg(worker.pid, signal.SIGKILL)
+        worker.join()
+        if authority.anchor_process:
+            authority.anchor_process.join()
+
+
+@pytest.fixture
+def start_worker(own_worker):
+    """Start a worker process that evaluates candidates with ``simulate``, on queues of its own."""
+    plain = []
+
+    def start(simulate, *, jobs=None, timeout=30.0, priority="normal", owned=False):
         jobs = jobs or CONTEXT.Queue()
         answers, starts = CONTEXT.Queue(), CONTEXT.SimpleQueue()
-        process = CONTEXT.Process(
-            target=tarnwick._worker_entry, args=(jobs, answers, simulate, timeout, starts, priority)
-        )
+        arguments = (jobs, answers, simulate, timeout, starts, priority)
+        if owned:
+            process = own_worker(tarnwick._worker_entry, *arguments)
+        else:
+            process = CONTEXT.Process(target=tarnwick._worker_entry, args=arguments)
+            plain.append(process)
         process.start()
-        processes.append(process)
         return SimpleNamespace(process=process, jobs=jobs, answers=answers, starts=starts)
 
     yield start
-    for process in processes:
+    for process in plain:
         process.kill()
         process.join()

@@ -1,0 +1,164 @@
+"""Workers are ended with proof that nothing of them is left, and nothing else is ever signalled."""
+
+import copy
+import dataclasses
+import multiprocessing
+import os
+import re
+import signal
+import subprocess
+import sys
+import time
+from contextlib import suppress
+
+import pytest
+
+from quillmere.search_templates import tarnwick
+from quillmere.search_templates.tarnwick import CandidateEvaluation, ProcessCleanupError
+
+
+def live_members(group):
+    """Pids of the processes in a group that are neither dead nor waiting to be collected."""
+    members = []
+    for name in filter(str.isdecimal, os.listdir("/proc")):
+        with suppress(OSError):
+            with open(f"/proc/{name}/stat") as file:
+                state, _, found = file.read().rpartition(")")[2].split()[:3]
+            if int(found) == group and state not in "ZXx":
+                members.append(int(name))
+    return members
+
+
+def wait_until(condition):
+    deadline = time.monotonic() + 30
+    while not condition():
+        assert time.monotonic() < deadline
+        time.sleep(0.005)
+
+
+def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
+    stubborn, tell = os.pipe()
+
+    def simulate(candidate):
+        match candidate.graph:
+            case "raise":
+                raise ValueError("password=hunter2")
+            case "loop":
+                subprocess.Popen(["sleep", "60"])
+                re.match(r"(a+)+$", "a" * 60 + "b")
+            case "resist":
+                signal.signal(signal.SIGTERM, signal.SIG_IGN)  # the child inherits it
+                subprocess.Popen(["sleep", "60"])
+                os.write(tell, b"1")
+                time.sleep(60)
+        return candidate.graph
+
+    budgets = {"value": 30.0, "raise": 30.0, "loop": 0.2, "resist": 60.0}
+    workers = {
+        graph: start_worker(simulate, timeout=budget, owned=True)
+        for graph, budget in budgets.items()
+    }
+    for index, (graph, worker) in enumerate(workers.items()):
+        worker.jobs.put((0, 0, CandidateEvaluation(index, graph).for_child()))
+    assert workers["value"].answers.get(timeout=30)[6] == "value"
+    detail = workers["raise"].answers.get(timeout=30)[6]
+    assert detail.startswith("ValueError") and "hunter2" not in detail
+    processes = [worker.process for worker in workers.values()]
+    wait_until(lambda: live_members(workers["loop"].process.pid) == [])
+    assert os.read(stubborn, 1) == b"1"
+    assert len(live_members(workers["resist"].process.pid)) == 4  # with its watchdog and anchor
+
+    result = tarnwick.terminate_process_workers(processes, join_timeout=0.5)
+    assert result.complete and [worker.complete for worker in result.workers] == [True] * 4
+    assert [live_members(process.pid) for process in processes] == [[]] * 4
+    assert [process.exitcode for process in processes] == [-15, -15, -9, -9]
+
+    monkeypatch.setattr(os, "killpg", lambda *_: pytest.fail("signalled once more"))
+    assert tarnwick.terminate_process_workers(processes) == result
+
+
+def test_a_group_with_another_identity_is_never_signalled(own_worker):
+    worker = own_worker(time.sleep, 60)
+    worker.start()
+    authority = worker._cleanup_authority
+    group = authority.owned_process_group
+    authority.owned_process_group = dataclasses.replace(
+        group, anchor_start_time_ticks=group.anchor_start_time_ticks + 1
+    )
+    with pytest.raises(ProcessCleanupError, match=f"stale .* pgid={worker.pid}") as failure:
+        tarnwick.terminate_process_workers([worker], join_timeout=0.0)
+    assert [record.process_alive for record in failure.value.failures] == [True]
+    assert len(live_members(worker.pid)) == 2
+    assert tarnwick._should_retain_process_for_cleanup_retry(worker)
+
+    authority.owned_process_group = group
+    retained = [worker]
+    tarnwick._retry_retained_worker_processes(retained)
+    assert retained == []
+    assert live_members(worker.pid) == []
+
+
+@pytest.mark.parametrize(
+    ("program", "executable", "reason"),
+    [
+        ("import os; os._exit(1)", sys.executable, "failed before readiness"),
+        ("import time; time.sleep(60)", sys.executable, "did not become ready"),
+        ("", "/nowhere/python", "could not exec-spawn"),
+    ],
+    ids=["exits", "stays silent", "cannot be spawned"],
+)
+def test_a_worker_without_an_anchor_does_not_outlive_its_start(
+    own_worker, monkeypatch, program, executable, reason
+):
+    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_PROGRAM", program)
+    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_READY_SECONDS", 0.3)
+    monkeypatch.setattr(sys, "executable", executable)
+    worker = own_worker(time.sleep, 60)
+    with pytest.raises(ProcessCleanupError, match=reason) as failure:
+        worker.start()
+    assert failure.value.cleanup_result.complete
+    assert failure.value.__cause__.reasons == failure.value.reasons
+    assert not worker.is_alive()
+    assert live_members(worker.pid) == []
+
+
+def test_an_interrupted_start_ends_the_worker(own_worker, monkeypatch):
+    def interrupted(process, *, start_anchor):
+        raise KeyboardInterrupt
+
+    monkeypatch.setattr(tarnwick, "_capture_managed_process_group", interrupted)
+    worker = own_worker(time.sleep, 60)
+    with pytest.raises(KeyboardInterrupt):
+        worker.start()
+    assert worker.exitcode == -signal.SIGTERM
+
+
+def test_plain_processes_are_ended_too(start_worker):
+    running = start_worker(lambda candidate: None).process
+    unstarted = type(running)(target=time.sleep)
+    result = tarnwick.terminate_process_workers([running, unstarted])
+    assert [record.leader_pid for record in result.workers] == [running.pid, None]
+    assert live_members(running.pid) == []
+
+
+def test_what_is_no_running_worker_stops_a_cleanup_before_any_signal(own_worker):
+    worker = own_worker(time.sleep, 60)
+    worker.start()
+    closed = multiprocessing.get_context("fork").Process(target=os.getpid)
+    closed.start()
+    closed.join()
+    closed.close()
+    for stranger, error in [(closed, ValueError), ("worker", ProcessCleanupError)]:
+        retained = [worker, stranger]
+        with pytest.raises(error, match="process object is closed|unsupported .* target: str"):
+            tarnwick._retry_retained_worker_processes(retained)
+        assert retained == [worker, stranger]
+        assert len(live_members(worker.pid)) == 2
+
+
+def test_a_copied_facade_stands_for_the_same_process(own_worker):
+    worker = own_worker(time.sleep, 60)
+    assert copy.copy(worker)._process is worker._process
+    assert worker.daemon is False
+    with pytest.raises(AttributeError, match="no attribute 'colour'"):
+        _ = worker.colour
