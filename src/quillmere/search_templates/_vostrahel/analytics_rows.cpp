@@ -1,0 +1,134 @@
+#include "analytics_rows.hpp"
+
+#include "constants.hpp"
+#include "numbers.hpp"
+#include "parameters.hpp"
+
+using namespace host;
+
+namespace vostrahel {
+
+namespace {
+
+double rate(Ref value) {
+  const Object zero = to_object(0.0);
+  return to_double(read_float(value, zero));
+}
+
+// One name and its numbers.
+std::optional<AnalyticsEntry> read_named_row(Ref row) {
+  const Object name = row.item_or("name"_n, None);
+  if (!is_filled_text(name)) return std::nullopt;
+  const Object zero = to_object(0);
+  const double yield_rate = rate(row.item_or("yield_rate"_n, zero));
+  const Object count = read_int(row.item_or("evaluation_count"_n, zero), zero);
+  std::vector<Object> functions, features;
+  (row.item_or("type"_n, None).equals("feature"_n) ? features : functions).push_back(name);
+  return AnalyticsEntry{1, std::move(functions), std::move(features), yield_rate, count};
+}
+
+// The names that were evaluated together, and the numbers of their latest window.
+std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
+  const Object group = row.attr_or("group_key"_n, None);
+  const Object windows = row.attr_or("windows"_n, None);
+  if (!group.truth() || !windows.truth()) return std::nullopt;
+  if ((!PyList_Check(group.get()) && !PyTuple_Check(group.get())) || group.size() != 2)
+    return std::nullopt;
+
+  const Object zero = to_object(0);
+  AnalyticsEntry entry{1, {}, {}, 0.0, zero};
+  auto& [rows, functions, features, yield_rate, count] = entry;
+  Object window;
+  const auto read =
+      attempt({PyExc_IndexError, PyExc_KeyError, PyExc_TypeError, PyExc_AttributeError}, [&] {
+    window = windows.item(0);
+    yield_rate = rate(window.attr_or("yield_rate"_n, zero));
+    functions = valid_names(group.item(0));
+    features = valid_names(group.item(1));
+    return true;
+  });
+  if (!read || (functions.empty() && features.empty())) return std::nullopt;
+
+  Object counted = row.find_attr("evaluation_count"_n);
+  if (!counted) counted = window.attr_or("evaluation_count"_n, zero);
+  count = read_int(counted, zero);
+  if (saturated(count) <= 0) count = read_int(window.attr_or("evaluation_count"_n, zero), zero);
+  return entry;
+}
+
+class EntrySteps : public Steps {
+ public:
+  explicit EntrySteps(Ref analytics) : analytics_(analytics) {}
+
+  Object next(Ref) override {
+    if (!rows_) rows_.emplace(analytics_);
+    const auto entry = rows_->next();
+    return entry ? to_object(*entry) : Object{};
+  }
+  void visit(Visit show, void* context) const override {
+    show(analytics_, context);
+    if (rows_) show(rows_->iterator(), context);
+  }
+
+ private:
+  Object analytics_;
+  std::optional<AnalyticsRows> rows_;
+};
+
+}  // namespace
+
+AnalyticsRows::AnalyticsRows(Ref analytics) {
+  if (!analytics.truth() || !analytics.attr_or("rows"_n, None).truth()) return;
+  const Object rows = analytics.attr("rows"_n);
+  iterator_ = attempt({PyExc_TypeError}, [&rows] {
+    return Object::take(PyObject_GetIter(rows.get()));
+  }).value_or(Object{});
+}
+
+std::optional<AnalyticsEntry> AnalyticsRows::next() {
+  while (iterator_ && fetched_ < max_analytics_rows) {
+    const Object row = Object::adopt(PyIter_Next(iterator_.get()));
+    if (!row) {
+      if (PyErr_Occurred()) throw Error{};
+      break;
+    }
+    ++fetched_;
+    if (auto entry = PyDict_Check(row.get()) ? read_named_row(row) : read_grouped_row(row))
+      return entry;
+  }
+  return std::nullopt;
+}
+
+Function<Object(Ref)> current_analytics{"_halvaric_current_analytics(ctx)", [](Ref ctx) {
+  const Object refresh = ctx.attr_or("refresh_analytics"_n, None);
+  if (is_callable(refresh)) {
+    try {
+      const Object fresh = refresh();
+      if (!fresh.is_none()) return fresh;
+    } catch (const Error&) {
+      const Caught error;
+      if (!error.is(PyExc_Exception)) error.rethrow();
+      bound("logger"_n).call("debug"_n, "halvaric analytics refresh failed", "exc_info"_k = true);
+    }
+  }
+  return ctx.attr_or("analytics"_n, None);
+}};
+
+Function<Object(Ref)> analytics_entries{"_halvaric_analytics_entries(analytics)",
+                                        [](Ref analytics) {
+  return make_generator("_halvaric_analytics_entries", std::make_unique<EntrySteps>(analytics));
+}};
+
+Function<std::vector<Object>(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) {
+  std::vector<Object> valid;
+  if (!PyList_Check(names.get()) && !PyTuple_Check(names.get()) && !PyAnySet_Check(names.get()))
+    return valid;
+  long long left = max_names_per_row;
+  for (const Object& name : iterate(names)) {
+    if (left-- <= 0) break;
+    if (is_filled_text(name)) valid.push_back(name);
+  }
+  return valid;
+}};
+
+}  // namespace vostrahel

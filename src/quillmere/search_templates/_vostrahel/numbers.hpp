@@ -1,0 +1,25 @@
+// Reads numbers from loosely typed values: vocabulary metadata, era settings, analytics.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace vostrahel {
+
+// What `read` returns, or nothing when a value cannot be read as a number.
+template <class Read>
+auto if_readable(Read read) {
+  return host::attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, read);
+}
+
+// An integer object as a C++ one; beyond its range, the nearest.
+long long saturated(host::Ref integer);
+
+extern host::Function<bool(host::Ref)> is_finite_number;
+extern host::Function<host::Object(host::Ref, host::Ref)> read_float;
+extern host::Function<host::Object(host::Ref, host::Ref)> read_int;
+extern host::Function<host::Object(host::Ref, host::Ref)> read_positive_int;
+
+// A yield rate as it may weigh: 1 + rate is never negative.
+extern host::Function<double(host::Ref)> safe_yield_rate;
+
+}  // namespace vostrahel

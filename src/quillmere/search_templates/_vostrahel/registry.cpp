@@ -1,0 +1,152 @@
+#include "registry.hpp"
+
+#include "numbers.hpp"
+#include "parameters.hpp"
+
+#include <optional>
+
+using namespace host;
+
+namespace vostrahel {
+
+namespace {
+
+// The registry's entry for a function, null when it knows none; nothing when this is no registry
+// that could be asked.
+std::optional<Object> find_entry(Ref registry, Ref name) {
+  const Object has = registry.attr_or("has"_n, None);
+  const Object get_entry = registry.attr_or("get_entry"_n, None);
+  if (!is_callable(has) || !is_callable(get_entry)) return std::nullopt;
+  return attempt({PyExc_Exception}, [&] {
+    return has(name).truth() ? get_entry(name) : Object{};
+  }).value_or(Object{});
+}
+
+bool is_data(Ref parameter) { return parameter_type(parameter) == ParameterType::data; }
+
+}  // namespace
+
+Function<Object(Ref)> runtime_registry{"_halvaric_runtime_registry(ctx)", [](Ref ctx) -> Object {
+  return attempt({PyExc_Exception}, [ctx] {
+    return ctx.attr_or("_backtester"_n, None).attr_or("registry"_n, None);
+  }).value_or(None);
+}};
+
+Function<Object(Ref, Ref)> registry_safety_reason{
+    "_halvaric_registry_safety_reason(name, registry)", [](Ref name, Ref registry) -> Object {
+  // A registry that makes the classes itself is trusted with every function.
+  if (registry.is_none() || is_callable(registry.attr_or("get_class"_n, None))) return None;
+  const std::optional<Object> entry = find_entry(registry, name);
+  if (!entry) return None;
+  if (!*entry) return "SDK runtime registry has no entry for function"_n;
+  if (!entry->attr_or("factory"_n, None).is_none() || lazy_factory_resolves(*entry)) return None;
+  return "SDK runtime registry entry has no SDK-local factory metadata"_n;
+}};
+
+Function<bool(Ref)> lazy_factory_resolves{"_halvaric_lazy_factory_resolves(entry)", [](Ref entry) {
+  const Object module_path = entry.attr_or("module_path"_n, None);
+  const Object class_name = entry.attr_or("class_name"_n, None);
+  if (!module_path.truth() || !class_name.truth()) return false;
+  if (bound("_is_retired_runtime_transform_module_path"_n)(module_path).truth()) return false;
+  return attempt({PyExc_Exception}, [&] {
+    return bound("importlib"_n)
+        .call("import_module"_n, to_text(module_path))
+        .attr(to_text(class_name));
+  }).has_value();
+}};
+
+Function<Object(Ref)> schema_param_list{"_halvaric_schema_param_list(schema)", [](Ref schema) {
+  std::vector<Object> params;
+  const auto keep = [&params](Object param) {
+    if (!param.is_none()) params.push_back(std::move(param));
+  };
+  if (PyDict_Check(schema.get())) {
+    for (const auto [key, declaration] : entries(schema)) keep(read_parameter(declaration, key));
+  } else if (PyList_Check(schema.get()) || PyTuple_Check(schema.get())) {
+    long long index = 0;
+    for (const Object& declaration : iterate(schema))
+      keep(read_parameter(declaration, text("param_", index++)));
+  }
+  return to_object(params);
+}};
+
+Function<Object(Ref, Ref)> merge_param_metadata{
+    "_halvaric_merge_param_metadata(param, source_by_name)", [](Ref param, Ref source_by_name) {
+  const Object merged = shallow_copy(param);
+  const Object source = source_by_name.item_or(param.item_or("name"_n, ""_n), None);
+  if (source.is_none()) return merged;
+  for (const Ref key :
+       {"default"_n, "min"_n, "max"_n, "required"_n, "choices"_n, "options"_n, "enum"_n}) {
+    if (!merged.item_or(key, None).is_none()) continue;
+    const Object value = source.item_or(key, None);
+    if (!value.is_none()) merged.set_item(key, value);
+  }
+  return merged;
+}};
+
+Function<Object(Ref, Ref, Ref)> merge_registry_param_schema{
+    "_halvaric_merge_registry_param_schema(source_schema, registry_schema, arity)",
+    [](Ref source_schema, Ref registry_schema, Ref arity) -> Object {
+  const Object registry_params = schema_param_list(registry_schema);
+  if (!registry_params.truth()) return source_schema.is_none() ? registry_schema : source_schema;
+  const Object source_params = schema_param_list(source_schema);
+  if (!source_params.truth()) return registry_schema;
+
+  const Object source_by_name = make_dict();
+  std::vector<Object> inputs;
+  for (const Object& param : iterate(source_params)) {
+    const Object name = param.item_or("name"_n, None);
+    if (!is_filled_text(name)) continue;
+    source_by_name.set_item(name, param);
+    if (is_data(param)) inputs.push_back(param);
+  }
+
+  std::vector<Object> merged;
+  bool declares_inputs = false;
+  for (const Object& param : iterate(registry_params)) {
+    merged.push_back(merge_param_metadata(param, source_by_name));
+    declares_inputs |= is_data(param);
+  }
+  if (declares_inputs || (!arity.is_none() && saturated(arity) != std::ssize(inputs)))
+    return to_object(merged);
+
+  // The data inputs that only the vocabulary lists come first.
+  const Object names = Object::take(PySet_New(nullptr));
+  for (const Object& param : merged)
+    checked(PySet_Add(names.get(), param.item_or("name"_n, ""_n).get()));
+  std::vector<Object> completed;
+  for (const Object& param : inputs)
+    if (!names.contains(param.item("name"_n))) completed.push_back(shallow_copy(param));
+  completed.insert(completed.end(), merged.begin(), merged.end());
+  return to_object(completed);
+}};
+
+Function<Object(Ref, Ref)> registry_function_metadata{
+    "_halvaric_registry_function_metadata(fn, registry)", [](Ref fn, Ref registry) -> Object {
+  if (registry.is_none() || !PyDict_Check(fn.get())) return fn;
+  const Object name = fn.item_or("name"_n, None);
+  if (!is_filled_text(name)) return fn;
+  const Object entry = find_entry(registry, name).value_or(Object{});
+  if (!entry) return fn;
+
+  const Object merged = shallow_copy(fn);
+  const auto overlay = [&](Ref attribute, Ref key) {
+    const Object value = entry.attr_or(attribute, None);
+    if (!value.is_none()) merged.set_item(key, value);
+  };
+  overlay("function_type"_n, "function_type"_n);
+  overlay("family"_n, "function_family"_n);
+  overlay("subfamily"_n, "function_subfamily"_n);
+  const Object schema = entry.attr_or("param_schema"_n, None);
+  if (!schema.is_none()) {
+    const Object arity = read_int(entry.attr_or("arity"_n, None), None);
+    merged.set_item("param_schema"_n,
+                    merge_registry_param_schema(fn.item_or("param_schema"_n, None), schema, arity));
+  }
+  overlay("stateful"_n, "stateful"_n);
+  overlay("arity"_n, "arity"_n);
+  overlay("engine_only"_n, "engine_only"_n);
+  return merged;
+}};
+
+}  // namespace vostrahel

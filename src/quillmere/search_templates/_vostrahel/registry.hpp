@@ -1,0 +1,26 @@
+// What the backtester's function registry knows of a rotation: whether it can be built, and how
+// its parameters are declared there.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace vostrahel {
+
+// The registry of a search context, or None.
+extern host::Function<host::Object(host::Ref)> runtime_registry;
+
+// Why the registry cannot build a function, or None.
+extern host::Function<host::Object(host::Ref, host::Ref)> registry_safety_reason;
+extern host::Function<bool(host::Ref)> lazy_factory_resolves;
+
+// The vocabulary's entry overlaid with the registry's; the entry itself when there is none.
+extern host::Function<host::Object(host::Ref, host::Ref)> registry_function_metadata;
+
+// The usable parameters of a schema.
+extern host::Function<host::Object(host::Ref)> schema_param_list;
+// (registry parameter, vocabulary parameters by name)
+extern host::Function<host::Object(host::Ref, host::Ref)> merge_param_metadata;
+// (vocabulary schema, registry schema, declared arity or None)
+extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> merge_registry_param_schema;
+
+}  // namespace vostrahel
