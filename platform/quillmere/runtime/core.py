@@ -1,7 +1,13 @@
-"""The runtime's feature files, as far as the compiled modules need them."""
+"""The runtime's configuration and feature files, as far as the compiled modules need them."""
 
 from pathlib import Path
+from types import SimpleNamespace
 from typing import Any
+
+
+def _attr_runtime_config(config_data: dict[str, Any]) -> SimpleNamespace:
+    """The configuration with the dictionary's keys as attributes."""
+    return SimpleNamespace(**config_data)
 
 
 def _manifest_feature_entry(
