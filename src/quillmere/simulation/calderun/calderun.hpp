@@ -1,0 +1,94 @@
+// What the files of this module share: the functions that they reach by name, and how they read
+// evidence.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace calderun {
+
+using namespace host;
+
+// evidence_json.cpp
+extern Function<Object(Ref)> json_ready;
+extern Function<Object(Ref)> json_text;
+extern Function<Object(Ref)> graph_identity;
+extern Function<Object(Ref)> decode_json;
+Object parse_json(Ref value);  // of a text or its UTF-8 bytes
+
+// evidence.cpp
+extern Function<std::pair<Object, bool>(Ref)> reason_value;      // the reason, and if malformed
+extern Function<std::pair<Object, bool>(Ref)> evidence_mapping;  // the mapping, and if malformed
+extern Function<std::optional<double>(Ref)> finite_evidence_number;
+extern Function<bool(Ref)> has_integrity_marker;
+
+// proofs.cpp
+using ThresholdNames = std::tuple<Object, Object, Object>;  // metric, gate, direction
+extern Function<bool(Ref, Ref)> is_coherent_non_threshold_rejection;
+extern Function<Object(Ref)> reason_part;
+extern Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> dynamic_threshold_names;
+extern Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> normalized_threshold_names;
+extern Function<bool(Ref, double, double, Ref)> comparison_proves_rejection;
+extern Function<Object(Ref, Ref, Ref)> normalized_threshold_proof;
+extern Function<bool(Ref)> threshold_proofs_agree;
+extern Function<Object(Ref, Ref, Ref)> threshold_component_proofs;
+extern Function<Object(Ref, Ref)> supplied_detail_threshold_proofs;
+extern Function<Object(Ref, Ref, Ref, Ref, Ref)> coherent_selected_threshold_proofs;
+extern Function<Object(Ref)> attempt_rejection_projection;
+
+// classification.cpp
+extern Function<bool(Ref, Ref)> is_coherent_reason_pair;
+extern Function<Object(Ref, bool)> failed_evaluation_outcome;
+extern Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> classify_evaluation_outcome;
+
+// columns.cpp
+extern Function<Object(Ref)> validate_expected_columns;
+extern Function<Object(Ref)> normalize_expected_columns;
+extern Function<Object(Ref, Ref, Ref)> resolve_column_labels;
+extern Function<Object(Ref)> resolve_factor_model;
+
+// inventory.cpp
+extern Function<Object(Ref)> inventory_record;
+extern Function<Object(Ref, Ref)> build_column_inventory;
+extern Function<Object(Ref, Ref, Ref, Ref, Ref)> build_matrix_column_inventory;
+
+// gates.cpp
+extern Function<std::optional<bool>(Ref, Ref)> validate_gate_component;
+extern Function<Object(Ref)> validate_component_gate_set;
+
+// finalization.cpp
+extern Function<void(Ref, Ref)> validate_stats_mapping;
+extern Function<void(Ref, Ref)> validate_stats_evidence;
+extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)>
+    validate_finalization;
+
+// reading.cpp
+extern Function<Object(Ref)> validate_read_limit;
+extern Function<Object(Ref)> parse_read_limit;
+extern Function<Object(Ref, Ref)> public_attempt_row;
+extern Function<void(Ref, Ref)> attach_attempt_transmissions;
+
+inline bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
+inline bool is_text(Ref value, const char* text) {
+  return is_text(value) && PyUnicode_CompareWithASCIIString(value.get(), text) == 0;
+}
+inline bool is_filled_text(Ref value) {
+  return is_text(value) && PyUnicode_GET_LENGTH(value.get()) > 0;
+}
+
+// An integer that counts something; a boolean does not.
+bool is_count(Ref value);
+
+// Whether a table lists a value. Only texts stand in tables, so that a value that cannot be
+// hashed is simply not listed.
+inline bool is_listed(Ref value, Ref table) { return is_text(value) && table.contains(value); }
+
+// mapping.get(key)
+inline Object entry(Ref mapping, Ref key) { return mapping.call("get"_n, key); }
+
+// Refuses an attempt whose evidence is incomplete or incoherent.
+template <class... A>
+[[noreturn]] void refuse(const A&... message) {
+  raise(bound("AttemptContractError"_n).get(), message...);
+}
+
+}  // namespace calderun

@@ -1,0 +1,102 @@
+// Evidence as JSON: the form in which attempts are stored, and the identity of a graph.
+
+#include "calderun.hpp"
+#include "host/json.hpp"
+
+#include <cmath>
+
+namespace calderun {
+namespace {
+
+// Evidence goes through json_ready before it is written; the writer does the same on its way.
+constexpr JsonStyle ready_on_the_way{.ascii = true, .non_finite = NonFinite::quoted};
+
+bool stays_as_it_is(Ref value) {
+  if (PyFloat_CheckExact(value.get())) return std::isfinite(PyFloat_AS_DOUBLE(value.get()));
+  return is_plain_scalar(value);
+}
+
+bool is_numpy_value(Ref value) {
+  const Object module = Ref{value.type()}.find_attr("__module__"_n);
+  if (!module || !is_text(module)) return false;
+  const std::string_view path = utf8(module);
+  return path.substr(0, path.find('.')) == "numpy";
+}
+
+Object ready_items(Ref items) {
+  Object ready = to_list(items);
+  for (Py_ssize_t at = 0; at < PyList_GET_SIZE(ready.get()); ++at) {
+    const Ref item = PyList_GET_ITEM(ready.get(), at);
+    if (stays_as_it_is(item) && json_ready.own()) continue;
+    checked(PyList_SetItem(ready.get(), at, json_ready(item).release()));
+  }
+  return ready;
+}
+
+Object ready_mapping(Ref mapping) {
+  Object ready = make_dict();
+  for (const auto [key, value] : entries(mapping)) {
+    const Object name = PyUnicode_CheckExact(key.get()) ? Object{key} : to_text(key);
+    ready.set_item(name, json_ready(value));
+  }
+  return ready;
+}
+
+// The text of a value that needs no foreign code to be written, while nothing replaces the
+// conversion.
+std::optional<JsonText> direct_text(Ref value) {
+  if (!json_ready.own()) return std::nullopt;
+  return plain_json(value, ready_on_the_way);
+}
+
+}  // namespace
+
+Function<Object(Ref)> json_ready{
+    "json_ready(value: Any) -> Any\n"
+    "Return a deterministic JSON-safe representation without inventing data.",
+    [](Ref value) -> Object {
+  if (stays_as_it_is(value)) return value;
+  const RecursionGuard guard;
+  if (is_numpy_value(value))
+    if (const Object to_list = value.find_attr("tolist"_n)) return json_ready(to_list());
+  if (PyFloat_Check(value.get())) {
+    const double number = PyFloat_AS_DOUBLE(value.get());
+    if (std::isfinite(number)) return value;
+    return to_object(std::isnan(number) ? "NaN" : number > 0 ? "Infinity" : "-Infinity");
+  }
+  if (is_mapping(value)) return ready_mapping(value);
+  if (PyList_Check(value.get()) || PyTuple_Check(value.get())) return ready_items(value);
+  return value;
+}};
+
+Function<Object(Ref)> json_text{"json_text(value: Any | None) -> str | None",
+                                [](Ref value) -> Object {
+  if (value.is_none()) return None;
+  if (const auto text = direct_text(value)) return to_object<std::string_view>(*text);
+  return dump_json(json_ready(value), {});
+}};
+
+Function<Object(Ref)> graph_identity{"graph_identity(graph: Any) -> str", [](Ref graph) {
+  const auto identity = [](std::string_view text) {
+    const Object bytes = Object::take(PyBytes_FromStringAndSize(text.data(), std::ssize(text)));
+    return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
+  };
+  if (json_text.own())
+    if (const auto text = direct_text(graph)) return identity(*text);
+  const Object text = json_text(graph);
+  return identity(text.is_none() ? "null" : utf8(text));
+}};
+
+Object parse_json(Ref value) {
+  // Given bytes, the reader would guess their encoding.
+  const bool encoded = PyBytes_Check(value.get()) || PyByteArray_Check(value.get());
+  const Object text = encoded ? value.call("decode"_n, "utf-8") : Object{value};
+  return bound("json"_n).call("loads"_n, text);
+}
+
+Function<Object(Ref)> decode_json{"decode_json(value: Any) -> Any", [](Ref value) -> Object {
+  if (value.is_none() || PyDict_Check(value.get()) || PyList_Check(value.get())) return value;
+  return parse_json(value);
+}};
+
+}  // namespace calderun

@@ -1,0 +1,243 @@
+// Whether evidence proves that a threshold rejected a candidate. Evidence that does not prove it
+// gives None; only a wrong call is an error.
+
+#include "calderun.hpp"
+
+namespace calderun {
+namespace {
+
+const Global fixed_contracts{"_FIXED_THRESHOLD_EVIDENCE_CONTRACTS"};
+const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
+const Global threshold_proof{"_NormalizedThresholdProof"};
+
+// How a gate whose name is built at run time tells the side of its threshold: by the end of the
+// rejection reason.
+struct Ending {
+  const char* text;
+  const char* direction;
+};
+struct GateFamily {
+  const char* name;
+  Ending endings[2];
+};
+constexpr GateFamily gate_families[] = {
+    {"liquidity", {{"_below_min", "below"}, {"_above_max", "above"}}},
+    {"weight_quality", {{"_below_min", "below"}, {"_exceeded", "above"}}},
+    {"custom_stat", {{"_below_min", "below"}, {"_above_max", "above"}}},
+};
+constexpr Ending column_endings[] = {{"_below_min", "below"}, {"_above_max", "above"}};
+constexpr const char* column_statistics[] = {"quality_score", "drawdown", "returns", "sharpe"};
+
+// The text without this beginning or end, or null when it has another.
+Object without_start(Ref text, Ref start) {
+  if (!text.call("startswith"_n, start).truth()) return {};
+  return text.call("removeprefix"_n, start);
+}
+Object without_end(Ref text, Ref end) {
+  if (!text.call("endswith"_n, end).truth()) return {};
+  return text.call("removesuffix"_n, end);
+}
+
+template <std::size_t N>
+std::optional<ThresholdNames> names_by_ending(Ref reason, Ref stem, const Ending (&endings)[N],
+                                              Ref metric, Ref gate) {
+  for (const Ending& ending : endings)
+    if (reason.equals(text(stem, ending.text)))
+      return ThresholdNames{metric, gate, to_object(ending.direction)};
+  return std::nullopt;
+}
+
+std::optional<ThresholdNames> column_gate_names(Ref reason, Ref metric, Ref gate) {
+  const Object key = without_start(gate, "column."_n);
+  if (!key) return std::nullopt;
+  for (const char* statistic : column_statistics) {
+    const Object column = without_end(key, text("_", statistic));
+    if (!column) continue;
+    if (!is_filled_text(column) || !metric.equals(text(column, ".", statistic)))
+      return std::nullopt;
+    return names_by_ending(reason, reason_part(key), column_endings, metric, gate);
+  }
+  return std::nullopt;
+}
+
+bool is_failed(Ref component) {
+  return !component.is_none() && entry(component, "passed"_n).is(Py_False);
+}
+
+// Whether evidence speaks for this rejection.
+bool speaks_for(Ref evidence, Ref reason, Ref reason_aliases) {
+  const Object aliases = to_tuple(reason_aliases);
+  const Object given = entry(evidence, "reason"_n);
+  return is_text(given) && (given.equals(reason) || aliases.contains(given));
+}
+
+bool has_evidence_of_its_own(Ref component) {
+  for (const Ref key :
+       {"metric"_n, "gate"_n, "value"_n, "threshold"_n, "comparator"_n, "operator"_n})
+    if (component.contains(key)) return true;
+  return false;
+}
+
+Object agreed(const std::vector<Object>& proofs) {
+  const Object tuple = to_tuple(to_object(proofs));
+  return threshold_proofs_agree(tuple) ? tuple : Object{None};
+}
+
+}  // namespace
+
+Function<bool(Ref, Ref)> is_coherent_non_threshold_rejection{
+    "_non_threshold_component_is_coherent_rejection("
+    "component: Mapping[str, Any] | None, reason: str) -> bool",
+    [](Ref component, Ref reason) {
+  if (!is_failed(component) || !entry(component, "reason"_n).equals(reason)) return false;
+  const auto [detail, malformed] = evidence_mapping(entry(component, "detail"_n));
+  return !malformed && (detail.is_none() || entry(detail, "reason"_n).equals(reason));
+}};
+
+Function<Object(Ref)> reason_part{"_reason_part(value: str) -> str", [](Ref value) {
+  return value.call("strip"_n).call("replace"_n, ".", "_");
+}};
+
+Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> dynamic_threshold_names{
+    "_dynamic_threshold_names_and_direction("
+    "reason: str, metric: str, gate: str) -> tuple[str, str, str] | None",
+    [](Ref reason, Ref metric, Ref gate) -> std::optional<ThresholdNames> {
+  const Object metric_name = metric.call("strip"_n);
+  const Object gate_name = gate.call("strip"_n);
+  for (const GateFamily& family : gate_families) {
+    const Object subject = without_start(gate_name, text(family.name, "."));
+    if (!subject || !metric_name.equals(gate_name)) continue;
+    if (!is_filled_text(subject)) return std::nullopt;
+    const Object stem = text(family.name, "_", reason_part(subject));
+    return names_by_ending(reason, stem, family.endings, gate_name, gate_name);
+  }
+  return column_gate_names(reason, metric_name, gate_name);
+}};
+
+Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> normalized_threshold_names{
+    "_normalized_threshold_names_and_direction("
+    "reason: str, metric: str, gate: str) -> tuple[str, str, str] | None",
+    [](Ref reason, Ref metric, Ref gate) -> std::optional<ThresholdNames> {
+  if (auto names = dynamic_threshold_names(reason, metric, gate)) return names;
+  const Object contract = entry(fixed_contracts.get(), reason);
+  if (contract.is_none() || !contract.attr("allowed_metrics"_n).contains(metric.call("strip"_n)) ||
+      !contract.attr("allowed_gates"_n).contains(gate.call("strip"_n)))
+    return std::nullopt;
+  return ThresholdNames{contract.attr("canonical_metric"_n), contract.attr("canonical_gate"_n),
+                        contract.attr("direction"_n)};
+}};
+
+Function<bool(Ref, double, double, Ref)> comparison_proves_rejection{
+    "_comparison_proves_rejection("
+    "*, direction: str, value: float, threshold: float, comparator: str) -> bool",
+    [](Ref direction, double value, double threshold, Ref comparator) {
+  if (is_text(direction, "below"))
+    return (is_text(comparator, "<") && value < threshold) ||
+           (is_text(comparator, "<=") && value <= threshold);
+  return (is_text(comparator, ">") && value > threshold) ||
+         (is_text(comparator, ">=") && value >= threshold);
+}};
+
+Function<Object(Ref, Ref, Ref)> normalized_threshold_proof{
+    "_normalized_threshold_proof(evidence: Mapping[str, Any] | None, reason: str, *, "
+    "reason_aliases: tuple[str, ...] = ()) -> _NormalizedThresholdProof | None",
+    [](Ref evidence, Ref reason, Ref reason_aliases) -> Object {
+  if (evidence.is_none() || !speaks_for(evidence, reason, reason_aliases)) return None;
+  const Object metric = entry(evidence, "metric"_n);
+  const Object gate = entry(evidence, "gate"_n);
+  Object comparator = entry(evidence, "comparator"_n);
+  const Object operation = entry(evidence, "operator"_n);
+  if (comparator.is_none())
+    comparator = operation;
+  else if (!operation.is_none() && !comparator.equals(operation))
+    return None;
+  for (const Ref name : {Ref{metric}, Ref{gate}})
+    if (!is_text(name) || !is_filled_text(name.call("strip"_n))) return None;
+  if (!is_text(comparator)) return None;
+
+  const auto value = finite_evidence_number(entry(evidence, "value"_n));
+  const auto threshold = finite_evidence_number(entry(evidence, "threshold"_n));
+  if (!value || !threshold) return None;
+
+  const Object contract = entry(fixed_contracts.get(), reason);
+  if (!contract.is_none()) {
+    const Object exact = contract.attr("exact_rejection_comparator"_n);
+    if (!exact.is_none() && !comparator.equals(exact)) return None;
+  }
+  const auto names = normalized_threshold_names(reason, metric, gate);
+  if (!names) return None;
+  const auto& [metric_name, gate_name, direction] = *names;
+  if (!comparison_proves_rejection(direction, *value, *threshold, comparator)) return None;
+  return threshold_proof(reason, metric_name, gate_name, comparator, *value, *threshold);
+}};
+
+Function<bool(Ref)> threshold_proofs_agree{
+    "_threshold_proofs_agree(proofs: Sequence[_NormalizedThresholdProof]) -> bool", [](Ref proofs) {
+  Object first;
+  for (const Object& proof : iterate(proofs)) {
+    if (!first) first = proof;
+    if (!proof.equals(first)) return false;
+  }
+  return static_cast<bool>(first);
+}};
+
+Function<Object(Ref, Ref, Ref)> threshold_component_proofs{
+    "_threshold_component_proofs(component: Mapping[str, Any] | None, reason: str, *, "
+    "reason_aliases: tuple[str, ...] = ()) -> tuple[_NormalizedThresholdProof, ...] | None",
+    [](Ref component, Ref reason, Ref reason_aliases) -> Object {
+  if (!is_failed(component) || !speaks_for(component, reason, reason_aliases)) return None;
+  const auto [detail, malformed] = evidence_mapping(entry(component, "detail"_n));
+  if (malformed) return None;
+  std::vector<Object> proofs;
+  if (has_evidence_of_its_own(component))
+    proofs.push_back(normalized_threshold_proof(component, reason, reason_aliases));
+  if (!detail.is_none())
+    proofs.push_back(normalized_threshold_proof(detail, reason, reason_aliases));
+  for (const Object& proof : proofs)
+    if (proof.is_none()) return None;
+  return agreed(proofs);
+}};
+
+Function<Object(Ref, Ref)> supplied_detail_threshold_proofs{
+    "_supplied_detail_threshold_proofs(detail: Mapping[str, Any] | None, reason: str)"
+    " -> tuple[_NormalizedThresholdProof, ...] | None",
+    [](Ref detail, Ref reason) -> Object {
+  if (detail.is_none()) return make_tuple();
+  const Object proof = normalized_threshold_proof(detail, reason, make_tuple());
+  return proof.is_none() ? proof : make_tuple(proof);
+}};
+
+Function<Object(Ref, Ref, Ref, Ref, Ref)> coherent_selected_threshold_proofs{
+    "_coherent_selected_threshold_proofs(*, detail: Mapping[str, Any] | None, "
+    "components: Mapping[str, Mapping[str, Any] | None], reason: str, "
+    "reason_aliases: tuple[str, ...] = (), required_component_name: str | None = None)"
+    " -> tuple[_NormalizedThresholdProof, ...] | None",
+    [](Ref detail, Ref components, Ref reason, Ref reason_aliases, Ref required) -> Object {
+  const Object supplied = supplied_detail_threshold_proofs(detail, reason);
+  if (supplied.is_none()) return None;
+  auto proofs = from_object<std::vector<Object>>(supplied);
+  if (!required.is_none() && !is_failed(entry(components, required))) return None;
+  for (const Object& component : iterate(components.call("values"_n))) {
+    if (!is_failed(component)) continue;
+    const Object proven = threshold_component_proofs(component, reason, reason_aliases);
+    if (proven.is_none()) return None;
+    for (const Object& proof : iterate(proven)) proofs.push_back(proof);
+  }
+  return agreed(proofs);
+}};
+
+Function<Object(Ref)> attempt_rejection_projection{
+    "_attempt_rejection_projection(evidence: Mapping[str, Any]) -> dict[str, Any] | None",
+    [](Ref evidence) -> Object {
+  const Object comparator = entry(evidence, "comparator"_n);
+  const Object operation = entry(evidence, "operator"_n);
+  if (!is_text(comparator) || !is_text(operation) || !comparator.equals(operation)) return None;
+  const Object rejecting = entry(inverse_comparators.get(), operation);
+  if (rejecting.is_none()) return None;
+  const Object projection = Ref{&PyDict_Type}(evidence);
+  projection.set_item("comparator"_n, rejecting);
+  projection.set_item("operator"_n, rejecting);
+  return projection;
+}};
+
+}  // namespace calderun

@@ -1,0 +1,337 @@
+"""Attempts from their creation to their reading back, through the tracker and its SQLite file."""
+
+import json
+import sqlite3
+
+import numpy as np
+import pytest
+
+from quillmere.search_tracking import SearchTracker
+from quillmere.simulation import calderun
+
+COLUMNS = ["pnl.gross", "pnl.net"]
+MATRIX = np.array([[0.5, -0.0], [np.nan, 2.0], [np.inf, 1e-9]])
+GRAPH = {"type": "feature", "node": "close", "children": [np.float64(0.5)]}
+STATS = dict.fromkeys(calderun._CORE_BACKTEST_STATS_FIELDS, 0.25)
+
+
+def attempt(**evidence):
+    return {
+        "backtest_completed": True,
+        "generated_stats": STATS,
+        "candidate_stats": STATS | {"lunestrom": {}, "custom_stats": {"x": np.float32(1.5)}},
+        "stats_construction_blocker": None,
+        "expected_columns": COLUMNS,
+        "per_column_inventory": calderun.build_matrix_column_inventory(MATRIX, COLUMNS),
+        "failure_category": None,
+        "failure_reason": None,
+        "failure_detail": None,
+    } | evidence
+
+
+def rejected(reason, gate):
+    return attempt(
+        terminal_disposition="threshold_rejected",
+        threshold_gate=gate | {"verdict": "reject", "reason": reason},
+        failure_category="expected_rejection",
+        failure_reason=reason,
+        classification_source="threshold_gate",
+    )
+
+
+def worker_failure(disposition, reason, verdict, category, source):
+    not_evaluated = {"passed": None, "reason": "not_evaluated"}
+    return attempt(
+        terminal_disposition=disposition,
+        backtest_completed=False,
+        generated_stats=None,
+        candidate_stats=None,
+        stats_construction_blocker={"type": f"process_{disposition}", "reason": reason},
+        per_column_inventory=calderun.build_column_inventory(COLUMNS, {}),
+        threshold_gate={
+            "verdict": verdict,
+            "reason": reason,
+            "detail": None,
+            "threshold_set": {"turnover_max": 0.5},
+            "stats_verdict": not_evaluated,
+            "correlation_verdict": not_evaluated,
+            "mi_verdict": not_evaluated,
+        },
+        failure_category=category,
+        failure_reason=reason,
+        failure_detail="worker said: tampered \u00e9",
+        classification_source=source,
+    )
+
+
+PASSED = {"passed": True, "reason": None}
+TURNOVER = {
+    "reason": "turnover_exceeded",
+    "metric": "turnover",
+    "gate": "turnover_max",
+    "comparator": ">",
+    "operator": ">",
+    "value": 0.75,
+    "threshold": 0.5,
+}
+CORRELATION = {
+    "passed": False,
+    "reason": "correlation",
+    "metric": "is_correlation",
+    "gate": "correlation",
+    "comparator": ">",
+    "value": 0.9,
+    "threshold": 0.5,
+}
+PASS_GATE = {"verdict": "pass", "gate": "sharpe_min", "operator": ">=", "value": 2, "threshold": 1}
+SOUND = {
+    "accepted": attempt(
+        terminal_disposition="accepted",
+        threshold_gate=PASS_GATE,
+        classification_source="threshold_gate",
+    ),
+    "exact gate": rejected("turnover_exceeded", TURNOVER) | {"failure_detail": TURNOVER},
+    "component": rejected(
+        "correlation",
+        {
+            "threshold_set": {"correlation": 0.5},
+            "stats_verdict": PASSED,
+            "correlation_verdict": CORRELATION,
+            "mi_verdict": {"passed": None, "reason": "skipped"},
+        },
+    ),
+    "cancelled": worker_failure(
+        "cancelled", "search_stopped", "blocked", "operator", "client_lifecycle"
+    ),
+    "failed": worker_failure(
+        "backtest_failed", "worker_failed", "blocked", "execution", "tarnwick"
+    ),
+    "blocked": worker_failure(
+        "resource_blocked", "memory_budget", "skipped", "resource", "tarnwick"
+    ),
+}
+
+
+def changed(evidence, path, value):
+    """A copy with another value at a path like "threshold_gate.value"."""
+    key, _, rest = path.partition("/")
+    return evidence | {key: changed(evidence[key], rest, value) if rest else value}
+
+
+def create(tracker):
+    attempt_id = tracker.create_simulation_attempt(
+        product_run_id="run",
+        source_path="search_signal",
+        graph=GRAPH,
+        algorithm="genetic",
+        rotation_identifier="candidate-0",
+        era_number=7,
+        market_id="market",
+        data_shape={"columns": 2},
+        expected_columns=COLUMNS,
+        eval_type="signal",
+    )
+    tracker.mark_simulation_attempt_dispatched(attempt_id)
+    tracker.mark_simulation_attempt_backtest_started(attempt_id)
+    return attempt_id
+
+
+def stored_rows(folder, row_factory=None):
+    with sqlite3.connect(folder / "search_tracking.sqlite3") as connection:
+        connection.row_factory = row_factory
+        columns = ", ".join(calderun.ATTEMPT_READ_COLUMNS)
+        rows = connection.execute(f"SELECT {columns} FROM simulation_attempts ORDER BY ordinal")
+        return rows.fetchall()
+
+
+def test_finalized_attempts_are_read_back_as_they_were_given(tmp_path):
+    tracker = SearchTracker(tmp_path)
+    ids = [create(tracker) for _ in SOUND]
+    for attempt_id, evidence in zip(ids, SOUND.values(), strict=True):
+        tracker.finalize_simulation_attempt(attempt_id, **evidence)
+    with sqlite3.connect(tmp_path / "search_tracking.sqlite3") as connection:
+        connection.executemany(
+            "INSERT INTO simulation_attempt_transmissions VALUES (?, ?, 'POST', '/s', NULL, 'now')",
+            [(ids[1], 2), (ids[1], 1)],
+        )
+
+    attempts = tracker.simulation_attempts(100)[::-1]
+    assert [attempt["attempt_id"] for attempt in attempts] == ids
+    for attempt, evidence in zip(attempts, SOUND.values(), strict=True):
+        assert {key: attempt[key] for key in evidence} == calderun.json_ready(evidence)
+        assert attempt["graph"] == {"type": "feature", "node": "close", "children": [0.5]}
+        assert attempt["expression_identity"] == calderun.graph_identity(GRAPH)
+        assert attempt["lifecycle_state"] == "finalized"
+    assert [sent["ordinal"] for sent in attempts[1].pop("transmissions")] == [1, 2]
+    attempts[1]["transmissions"] = []
+
+    named = [calderun.public_attempt_row(row) for row in stored_rows(tmp_path, sqlite3.Row)]
+    plain = [calderun.public_attempt_row(row) for row in stored_rows(tmp_path)]
+    assert named == plain == attempts
+    assert list(plain[0])[-11:] == [
+        *(name[:-5] for name in calderun.ATTEMPT_READ_COLUMNS if name.endswith("_json")),
+        "transmissions",
+    ]
+
+
+@pytest.fixture(scope="module")
+def open_attempt(tmp_path_factory):
+    folder = tmp_path_factory.mktemp("tracker")
+    tracker = SearchTracker(folder)
+    return folder, tracker, create(tracker)
+
+
+def refusal(open_attempt, evidence):
+    """The message, once it is clear that the stored attempt is as it was."""
+    folder, tracker, attempt_id = open_attempt
+    before = stored_rows(folder)
+    with pytest.raises(calderun.AttemptContractError) as error:
+        tracker.finalize_simulation_attempt(attempt_id, **evidence)
+    assert stored_rows(folder) == before
+    return str(error.value)
+
+
+GATE, INVENTORY = "threshold_gate/", "per_column_inventory/"
+NET = INVENTORY + "columns/pnl.net/"
+CONTRADICTED = "exact threshold gate contradicts persisted failure evidence"
+INCOHERENT = "expected threshold rejection lacks coherent canonical evidence"
+NOT_CANONICAL = "generated_stats is incomplete; missing canonical fields: sharpe, turnover"
+
+
+@pytest.mark.parametrize(
+    ("sound", "path", "value", "message"),
+    [
+        # disposition, backtest and stats
+        ("accepted", "terminal_disposition", ["accepted"], "unsupported terminal disposition: ['accepted']"),
+        ("accepted", "backtest_completed", 1, "backtest_completed must be bool"),
+        ("accepted", "backtest_completed", False, "accepted requires a completed backtest"),
+        ("accepted", "generated_stats", {}, "generated_stats must be a non-empty mapping"),
+        ("accepted", "generated_stats", {k: v for k, v in STATS.items() if k not in ("turnover", "sharpe")}, NOT_CANONICAL),
+        ("accepted", "generated_stats", {"backtest_stats": STATS}, "generated_stats wrapper requires backtest_stats and per_column_stats mappings"),
+        ("accepted", "candidate_stats", STATS, "candidate_stats is incomplete; missing canonical fields: custom_stats, lunestrom"),
+        ("accepted", "candidate_stats", {"custom_stats": []}, "candidate_stats.custom_stats must be a mapping"),
+        ("accepted", "candidate_stats", None, "completed backtest requires complete stats or a typed construction blocker"),
+        ("accepted", "stats_construction_blocker", {"type": "x"}, "stats construction blocker cannot coexist with constructed stats"),
+        ("failed", "stats_construction_blocker", None, "pre-backtest failure requires a typed construction blocker"),
+        ("failed", "stats_construction_blocker", {"type": ""}, "stats construction blocker requires non-empty type"),
+        # inventory
+        ("accepted", "expected_columns", COLUMNS[::-1], "per-column inventory expected_columns mismatch"),
+        ("accepted", INVENTORY + "version", None, "per-column inventory version is missing or unsupported"),
+        ("accepted", INVENTORY + "construction_blocker", {}, "per-column inventory construction_blocker requires a non-empty type"),
+        ("accepted", INVENTORY + "construction_blocker", {"type": "x"}, "accepted requires fully measured per-column inventory"),
+        ("exact gate", INVENTORY + "columns", {"pnl.net": {}}, "per-column inventory must cover every expected column"),
+        ("accepted", NET + "finite_count", 4, "inventory counts for pnl.net do not equal row_count"),
+        ("accepted", NET + "stale_count", 2.0, "inventory stale_count for pnl.net is invalid"),
+        ("accepted", NET + "null_count", None, "unknown null_count for pnl.net requires a typed blocker"),
+        ("accepted", NET[:-1], {"row_count": 1}, "inventory record for pnl.net requires finite_count"),
+        ("accepted", NET[:-1], None, "inventory record for pnl.net must be a mapping"),
+        # threshold gate
+        ("accepted", GATE + "verdict", {}, "threshold gate verdict must be pass/reject/skipped/blocked"),
+        ("accepted", GATE + "gate", "", "exact threshold gate requires non-empty gate"),
+        ("accepted", GATE + "operator", None, "exact threshold gate requires non-empty operator"),
+        ("accepted", GATE + "operator", "==", "exact threshold gate comparator is unsupported"),
+        ("accepted", GATE + "value", "2", "exact threshold gate requires finite measured value and threshold"),
+        ("accepted", "threshold_gate", {"verdict": "pass", "gate": "x"}, "pass/reject threshold verdict requires exact gate evidence"),
+        ("accepted", GATE + "gates", {"stats": PASSED, "correlation": PASSED}, "threshold gate pnl_mi evidence must be non-empty"),
+        ("accepted", GATE + "gates", dict.fromkeys(("stats", "correlation", "pnl_mi"), CORRELATION), "pass threshold verdict contradicts component evidence"),
+        ("exact gate", GATE + "gates", dict.fromkeys(("stats", "correlation", "pnl_mi"), PASSED), "reject threshold verdict requires a failed component"),
+        ("exact gate", GATE + "metric", " ", CONTRADICTED),
+        ("exact gate", GATE + "metric", "", "exact threshold gate requires non-empty metric"),
+        ("exact gate", GATE + "comparator", "<", "exact threshold gate requires coherent comparator/operator"),
+        ("exact gate", GATE + "reason", "", "reject threshold verdict requires reason"),
+        ("component", GATE + "metric", "turnover", "exact threshold gate evidence is incomplete"),
+        ("component", GATE + "threshold_set", {}, "component threshold evidence requires a non-empty threshold_set"),
+        ("component", GATE + "stats_verdict", {"passed": True}, "threshold gate stats_verdict evidence requires passed and reason"),
+        ("component", GATE + "stats_verdict/passed", np.False_, "threshold gate stats_verdict.passed is invalid"),
+        ("component", GATE + "mi_verdict/reason", "", "threshold gate mi_verdict non-pass evidence requires reason"),
+        # failure fields
+        ("accepted", "classification_source", None, "attempt requires classification_source"),
+        ("cancelled", "failure_category", None, "non-green attempt requires failure_category"),
+        ("cancelled", "failure_reason", "", "non-green attempt requires failure_reason"),
+        ("accepted", GATE + "verdict", "skipped", "accepted attempt requires threshold gate pass"),
+        ("accepted", "failure_detail", {}, "accepted attempt cannot carry failure evidence"),
+        # expected rejections
+        ("exact gate", "classification_source", "tarnwick", "expected threshold rejection must remain a threshold_gate reject"),
+        ("exact gate", "failure_reason", "turnover", "expected threshold rejection requires a coherent reason pair"),
+        ("exact gate", "failure_detail", "[1]", "expected threshold rejection evidence must be structured JSON"),
+        ("exact gate", "failure_detail/value", 0.25, CONTRADICTED),
+        ("exact gate", "failure_detail/threshold", 0.25, CONTRADICTED),
+        ("exact gate", "failure_detail", TURNOVER | {"comparator": "<=", "operator": "<="}, CONTRADICTED),
+        ("exact gate", "failure_detail/note", "tampered", INCOHERENT),
+        ("component", "failure_detail", '{"note": "tampered"}', INCOHERENT),
+        ("component", GATE + "correlation_verdict/reason", "correlation_exceeded", INCOHERENT),
+        ("component", GATE + "correlation_verdict/value", 0.25, INCOHERENT),
+        ("component", GATE + "correlation_verdict/comparator", "<=", INCOHERENT),
+    ],
+)  # fmt: skip
+def test_an_incoherent_attempt_is_refused(open_attempt, sound, path, value, message):
+    assert refusal(open_attempt, changed(SOUND[sound], path, value)) == message
+
+
+def test_an_attempt_is_finalized_once_also_after_a_refusal(open_attempt):
+    assert refusal(open_attempt, SOUND["accepted"] | {"classification_source": ""})
+    _, tracker, attempt_id = open_attempt
+    tracker.finalize_simulation_attempt(attempt_id, **SOUND["accepted"])
+    with pytest.raises(RuntimeError, match="finalized"):
+        tracker.finalize_simulation_attempt(attempt_id, **SOUND["exact gate"])
+
+
+def test_other_sound_evidence():
+    passing = {"comparator": "<=", "operator": "<="}  # the gate's own comparison, which failed
+    gate = SOUND["exact gate"]["threshold_gate"] | passing
+    reason = {"reason": "pnl_mi_below_threshold"}
+    mi = (
+        CORRELATION | reason | {"metric": "pnl_mi", "gate": "pnl_mi", "comparator": "<", "value": 0}
+    )
+    verdicts = {"correlation_verdict": PASSED, "mi_verdict": mi}
+    mi_gate = SOUND["component"]["threshold_gate"] | reason | verdicts
+    for sound, changes in (
+        ("exact gate", {"failure_detail": None}),
+        ("exact gate", {"failure_detail": json.dumps(TURNOVER).encode()}),
+        ("exact gate", {"threshold_gate": gate, "failure_detail": TURNOVER | passing}),
+        ("component", {"threshold_gate": mi_gate, "failure_reason": "pnl_mi"}),
+        ("failed", {"terminal_disposition": "pending", "failure_reason": None}),
+    ):
+        calderun.validate_finalization(**SOUND[sound] | changes)
+
+
+def test_a_read_limit_is_refused_or_kept():
+    limits = [("42", 42), ("0" * 5000 + "7", 7), (1, 1), (100, 100)]
+    assert [calderun.parse_attempt_read_limit(given) for given, _ in limits] == [
+        n for _, n in limits
+    ]
+    for refused in (
+        "",
+        "0",
+        "101",
+        "9" * 5000,
+        "+5",
+        "5 ",
+        "5.0",
+        "1_0",
+        "\u0665",
+        True,
+        5.0,
+        None,
+        10**30,
+    ):
+        with pytest.raises(ValueError) as error:
+            calderun.parse_attempt_read_limit(refused)
+        assert str(error.value) == "limit must be an integer from 1 through 100"
+    with pytest.raises(ValueError):
+        calderun.validate_attempt_read_limit("5")
+
+
+def test_public_rows():
+    row = {"backtest_completed": 0, "extra_json": "[1]", "a": 1}
+    assert list(calderun.public_attempt_row(row).items()) == [
+        ("backtest_completed", False),
+        ("a", 1),
+        ("extra", [1]),
+        ("transmissions", []),
+    ]
+    assert calderun.public_attempt_row(row, json_values_decoded=True)["extra"] == "[1]"
+    with pytest.raises(TypeError, match="^json_values_decoded must be bool$"):
+        calderun.public_attempt_row(None, json_values_decoded=1)
+    with pytest.raises(KeyError):
+        calderun.public_attempt_row(["id"])
