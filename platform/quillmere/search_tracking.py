@@ -1,0 +1,195 @@
+"""The search tracker: simulation attempts in one SQLite file of the data directory."""
+
+import sqlite3
+from collections.abc import Iterator, Sequence
+from contextlib import contextmanager
+from datetime import UTC, datetime
+from pathlib import Path
+from typing import Any
+from uuid import uuid4
+
+from quillmere.simulation import calderun
+
+_SCHEMA = """
+CREATE TABLE IF NOT EXISTS simulation_attempts (
+    attempt_id TEXT PRIMARY KEY,
+    product_run_id TEXT,
+    ordinal INTEGER NOT NULL,
+    source_path TEXT,
+    eval_type TEXT,
+    algorithm TEXT,
+    rotation_identifier TEXT,
+    graph_json TEXT,
+    expression_identity TEXT NOT NULL,
+    era_number INTEGER,
+    market_id TEXT,
+    data_shape_json TEXT,
+    lifecycle_state TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    dispatched_at TEXT,
+    backtest_started_at TEXT,
+    finalized_at TEXT,
+    terminal_disposition TEXT,
+    backtest_completed INTEGER NOT NULL DEFAULT 0,
+    generated_stats_json TEXT,
+    candidate_stats_json TEXT,
+    stats_construction_blocker_json TEXT,
+    expected_columns_json TEXT,
+    per_column_inventory_json TEXT,
+    inventory_version TEXT,
+    threshold_gate_json TEXT,
+    failure_category TEXT,
+    failure_reason TEXT,
+    failure_detail_json TEXT,
+    classification_source TEXT,
+    classification_version TEXT,
+    eval_id TEXT,
+    sim_id TEXT,
+    prepared_submission_payload_json TEXT,
+    submission_id TEXT,
+    submission_disposition TEXT
+);
+CREATE TABLE IF NOT EXISTS simulation_attempt_transmissions (
+    attempt_id TEXT NOT NULL REFERENCES simulation_attempts (attempt_id),
+    transmission_ordinal INTEGER NOT NULL,
+    method TEXT NOT NULL,
+    url TEXT NOT NULL,
+    body_text TEXT,
+    transmitted_at TEXT NOT NULL,
+    PRIMARY KEY (attempt_id, transmission_ordinal)
+);
+"""
+
+
+def _now() -> str:
+    return datetime.now(UTC).isoformat().replace("+00:00", "Z")
+
+
+class SearchTracker:
+    """Opens a connection for each call, so that a tracker survives a fork."""
+
+    def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
+        self._data_dir = data_dir
+        self._identity = identity
+        with self._connection() as connection:
+            connection.executescript(_SCHEMA)
+
+    @contextmanager
+    def _connection(self) -> Iterator[sqlite3.Connection]:
+        connection = sqlite3.connect(Path(self._data_dir) / "search_tracking.sqlite3", timeout=30)
+        connection.row_factory = sqlite3.Row
+        try:
+            with connection:
+                yield connection
+        finally:
+            connection.close()
+
+    def create_simulation_attempt(
+        self,
+        *,
+        product_run_id: str,
+        source_path: str,
+        graph: Any,
+        algorithm: str,
+        rotation_identifier: str,
+        era_number: int,
+        market_id: str,
+        data_shape: Any,
+        expected_columns: Sequence[str],
+        eval_type: str,
+    ) -> str:
+        attempt = {
+            "attempt_id": uuid4().hex,
+            "product_run_id": product_run_id,
+            "source_path": source_path,
+            "eval_type": eval_type,
+            "algorithm": algorithm,
+            "rotation_identifier": rotation_identifier,
+            "graph_json": calderun.json_text(graph),
+            "expression_identity": calderun.graph_identity(graph),
+            "era_number": era_number,
+            "market_id": market_id,
+            "data_shape_json": calderun.json_text(data_shape),
+            "expected_columns_json": calderun.json_text(expected_columns),
+            "lifecycle_state": "created",
+            "created_at": _now(),
+        }
+        names = ", ".join(attempt)
+        values = ", ".join(f":{name}" for name in attempt)
+        with self._connection() as connection:
+            connection.execute(
+                f"INSERT INTO simulation_attempts (ordinal, {names}) SELECT"
+                f" COALESCE(MAX(ordinal), 0) + 1, {values} FROM simulation_attempts"
+                " WHERE product_run_id IS :product_run_id",
+                attempt,
+            )
+        return attempt["attempt_id"]
+
+    def mark_simulation_attempt_dispatched(self, attempt_id: str) -> None:
+        self._update_open_attempt(
+            attempt_id, {"lifecycle_state": "dispatched", "dispatched_at": _now()}
+        )
+
+    def mark_simulation_attempt_backtest_started(self, attempt_id: str) -> None:
+        self._update_open_attempt(
+            attempt_id, {"lifecycle_state": "backtest_started", "backtest_started_at": _now()}
+        )
+
+    def finalize_simulation_attempt(self, attempt_id: str, **evidence: Any) -> None:
+        """Finalizes the attempt once, and only with complete and coherent evidence."""
+        calderun.validate_finalization(**evidence)
+        inventory = evidence["per_column_inventory"]
+        self._update_open_attempt(
+            attempt_id,
+            {
+                "lifecycle_state": "finalized",
+                "finalized_at": _now(),
+                "terminal_disposition": evidence["terminal_disposition"],
+                "backtest_completed": evidence["backtest_completed"],
+                "generated_stats_json": calderun.json_text(evidence["generated_stats"]),
+                "candidate_stats_json": calderun.json_text(evidence["candidate_stats"]),
+                "stats_construction_blocker_json": calderun.json_text(
+                    evidence["stats_construction_blocker"]
+                ),
+                "expected_columns_json": calderun.json_text(evidence["expected_columns"]),
+                "per_column_inventory_json": calderun.json_text(inventory),
+                "inventory_version": inventory["version"],
+                "threshold_gate_json": calderun.json_text(evidence["threshold_gate"]),
+                "failure_category": evidence["failure_category"],
+                "failure_reason": evidence["failure_reason"],
+                "failure_detail_json": calderun.json_text(evidence.get("failure_detail")),
+                "classification_source": evidence["classification_source"],
+                "classification_version": calderun.ATTEMPT_CLASSIFICATION_VERSION,
+            },
+        )
+
+    def _update_open_attempt(self, attempt_id: str, values: dict[str, Any]) -> None:
+        assignments = ", ".join(f"{name} = :{name}" for name in values)
+        with self._connection() as connection:
+            changed = connection.execute(
+                f"UPDATE simulation_attempts SET {assignments}"
+                " WHERE attempt_id = :attempt_id AND finalized_at IS NULL",
+                values | {"attempt_id": attempt_id},
+            ).rowcount
+        if changed != 1:
+            raise RuntimeError(f"simulation attempt is unknown or finalized: {attempt_id}")
+
+    def simulation_attempts(self, limit: int) -> list[dict[str, Any]]:
+        """The latest attempts, newest first, each with its transmissions."""
+        limit = calderun.validate_attempt_read_limit(limit)
+        latest = "FROM simulation_attempts ORDER BY rowid DESC LIMIT ?"
+        with self._connection() as connection:
+            connection.execute("BEGIN")  # both reads see the same attempts
+            rows = connection.execute(
+                f"SELECT {', '.join(calderun.ATTEMPT_READ_COLUMNS)} {latest}", (limit,)
+            ).fetchall()
+            transmissions = connection.execute(
+                f"SELECT {', '.join(calderun.ATTEMPT_TRANSMISSION_READ_COLUMNS)}"
+                " FROM simulation_attempt_transmissions"
+                f" WHERE attempt_id IN (SELECT attempt_id {latest})"
+                " ORDER BY attempt_id, transmission_ordinal",
+                (limit,),
+            ).fetchall()
+        attempts = [calderun.public_attempt_row(row) for row in rows]
+        calderun.attach_attempt_transmissions(attempts, transmissions)
+        return attempts
