@@ -6,12 +6,16 @@
 #include "cleanup_entries.hpp"
 #include "cleanup_records.hpp"
 #include "constants.hpp"
+#include "deadlines.hpp"
+#include "evaluate_batch.hpp"
 #include "exit_observation.hpp"
 #include "exit_sentinel.hpp"
 #include "group_capture.hpp"
 #include "group_proof.hpp"
 #include "group_signal.hpp"
 #include "host/host.hpp"
+#include "inline_batch.hpp"
+#include "memory_ceiling.hpp"
 #include "owned_group.hpp"
 #include "owned_worker.hpp"
 #include "ownership_anchor.hpp"
@@ -24,6 +28,7 @@
 #include "watchdog.hpp"
 #include "worker.hpp"
 #include "worker_count.hpp"
+#include "worker_exit.hpp"
 #include "worker_locks.hpp"
 
 HOST_MODULE(tarnwick, nullptr) {
@@ -79,6 +84,11 @@ HOST_MODULE(tarnwick, nullptr) {
               coerce_candidate_limit, resolve_process_worker_count_details,
               resolve_process_worker_count, resolve_search_worker_count,
               worker_count_reduction_reason, log_worker_count_reduction, format_gib);
+  module.bind(deadline_reached_with_observation_slop, format_candidate_timeout_detail,
+              log_candidate_timeout, format_worker_memory_breach_detail);
+  module.bind(worker_exit_classification, signal_name, classify_worker_exit,
+              format_worker_exit_detail, log_worker_exit);
+  module.bind(warn_windows_inline_once, evaluate_candidate_batch_inline, evaluate_candidate_batch);
   module.set("_WARMED_FEATURE_REGISTRY_ATTR", "_quillmere_warmed_feature_shas");
   module.bind(graph_children, feature_names_from_graphs, context_named_universe,
               context_runtime_warm_graph, warmed_feature_registry,

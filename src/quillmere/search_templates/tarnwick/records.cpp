@@ -78,3 +78,15 @@ Object evaluation_error(const EvaluationFailure& failure) {
 void raise_evaluation_error(const EvaluationFailure& failure) {
   raise_object(evaluation_error(failure));
 }
+
+void raise_together(const std::vector<Object>& errors, Ref detail) {
+  long long failure_count = 0;
+  for (const Object& error : errors)
+    failure_count += from_object<long long>(error.attr("failure_count"_n));
+  const Object& first = errors.front();
+  raise_evaluation_error({.terminal_reason = first.attr("terminal_reason"_n),
+                          .failure_count = to_object(failure_count),
+                          .candidate_index = first.attr("candidate_index"_n),
+                          .detail = detail,
+                          .terminal_errors = to_object(errors)});
+}

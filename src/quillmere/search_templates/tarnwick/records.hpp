@@ -1,6 +1,8 @@
 // What a caller hands to a batch evaluation and gets back from it.
 #pragma once
 
+#include <vector>
+
 #include "host/host.hpp"
 
 extern host::Record candidate_evaluation;       // CandidateEvaluation
@@ -20,3 +22,6 @@ struct EvaluationFailure {
 
 host::Object evaluation_error(const EvaluationFailure& failure);
 [[noreturn]] void raise_evaluation_error(const EvaluationFailure& failure);
+
+// Several failures of one batch as one error: the first one's, with all of them attached.
+[[noreturn]] void raise_together(const std::vector<host::Object>& errors, host::Ref detail);

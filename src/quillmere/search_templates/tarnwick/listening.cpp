@@ -1,0 +1,115 @@
+#include "listening.hpp"
+
+#include "cleanup_records.hpp"
+#include "messages.hpp"
+#include "outside.hpp"
+#include "worker_pool.hpp"
+
+#include <poll.h>
+#include <cmath>
+#include <functional>
+
+using namespace host;
+
+namespace {
+
+Object unpickle(Ref message) {
+  return import_from("multiprocessing.reduction", "ForkingPickler").call("loads"_n, message);
+}
+
+Object take_answer(Batch& batch) {
+  const Object message = batch.answers.next();
+  if (!message) return {};
+  batch.result_queue.attr("_sem"_n).call("release"_n);  // the host counts what is in a queue
+  return unpickle(message);
+}
+
+// A descriptor to wait for, and what to do when it can be read: true ends the wait.
+struct ReadingEnd {
+  int descriptor;
+  std::function<bool()> arrived;
+};
+
+// Waits until one of the ends can be read, a signal comes or the time is over.
+void wait_for(std::vector<pollfd>& ends, double timeout) {
+  const int milliseconds = static_cast<int>(std::ceil(timeout * 1000.0));
+  int ready;
+  Py_BEGIN_ALLOW_THREADS;
+  ready = poll(ends.data(), ends.size(), milliseconds);
+  Py_END_ALLOW_THREADS;
+  if (ready >= 0) return;
+  if (errno != EINTR) {
+    PyErr_SetFromErrno(PyExc_OSError);
+    throw Error{};
+  }
+  for (pollfd& end : ends) end.revents = 0;
+  check_signals();
+}
+
+// The worker that wrote the beginning of an answer: the fourth integer in it.
+std::optional<long long> sender(Ref beginning) {
+  const Object pickletools = import_module("pickletools");
+  const Object is_integer = make_list(pickletools.attr("pyint"_n));
+  std::vector<Object> integers;
+  attempt({PyExc_ValueError}, [&] {  // the pickle is cut off
+    for (const Object& step : iterate(pickletools.call("genops"_n, beginning)))
+      if (step.item(0).attr("stack_after"_n).equals(is_integer)) integers.push_back(step.item(1));
+    return true;
+  });
+  if (integers.size() < 4) return std::nullopt;
+  return to_integer(integers[3]);
+}
+
+}  // namespace
+
+bool drain_started_queue(Batch& batch) {
+  bool any = false;
+  for (;;) {
+    const double now = monotonic();
+    Object message;
+    try {
+      if (const Object pickled = batch.start_signals.next()) message = unpickle(pickled);
+    } catch (const Error&) {
+      const Caught error;
+      if (!error.is(bound("_QUEUE_CLEANUP_EXCEPTIONS"_n))) error.rethrow();
+      warn("Failed to drain process-evaluation start signal: %s", error.value());
+      return any;
+    }
+    if (!message) {
+      batch.start_signals_read_until = now;
+      return any;
+    }
+    handle_result_message(batch, message);
+    note_progress(batch);
+    any = true;
+  }
+}
+
+Object get_queue_message(Batch& batch, double timeout) {
+  Object answer = take_answer(batch);
+  const std::vector<ReadingEnd> ends{
+      {batch.answers.descriptor(), [&] { return (answer = take_answer(batch)).get() != nullptr; }},
+      {batch.start_signals.descriptor(), [&] { return drain_started_queue(batch), false; }},
+  };
+  std::vector<pollfd> descriptors;
+  for (const ReadingEnd& end : ends) descriptors.push_back({end.descriptor, POLLIN, 0});
+
+  const double until = monotonic() + timeout;
+  bool ended = static_cast<bool>(answer);
+  for (double left = timeout; !ended && left > 0.0; left = until - monotonic()) {
+    wait_for(descriptors, left);
+    for (std::size_t i = 0; i < ends.size() && !ended; ++i)
+      if (descriptors[i].revents != 0) ended = ends[i].arrived();
+  }
+  return answer;
+}
+
+void clear_cut_off_answer(Batch& batch) {
+  if (!batch.answers.inside_message()) return;
+  const Object worker = process_for_pid(batch, sender(batch.answers.beginning()));
+  if (!worker || process_exitcode(worker).is_none()) return;
+  if (batch.answers.can_be_read()) return;  // written before it ended
+  batch.answers.drop_message();
+  batch.result_queue.attr("_sem"_n).call("release"_n);
+  batch.result_queue.attr("_wlock"_n).call("release"_n);
+}

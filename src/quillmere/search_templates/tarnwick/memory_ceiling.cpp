@@ -1,0 +1,56 @@
+#include "memory_ceiling.hpp"
+
+#include "dispatch.hpp"
+#include "outside.hpp"
+#include "records.hpp"
+#include "worker_count.hpp"
+#include "worker_pool.hpp"
+
+#include <algorithm>
+
+using namespace host;
+
+Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail{
+    "_format_worker_memory_breach_detail(*, worker_pid: int, candidate_index: int | None, "
+    "resident_bytes: int, limit_bytes: int) -> str",
+    [](Ref worker_pid, Ref candidate_index, long long resident_bytes, long long limit_bytes) {
+  const auto gib = [](long long bytes) { return format_gib(to_object(bytes)); };
+  return text("worker memory limit exceeded: worker_pid=", worker_pid,
+              "; candidate_index=", candidate_index, "; resident=", gib(resident_bytes),
+              "; limit=", gib(limit_bytes),
+              "; over_by=", gib(std::max(0LL, resident_bytes - limit_bytes)));
+}};
+
+namespace {
+
+[[noreturn]] void handle_memory_breach(Batch& batch, const ActiveJob& job, long long resident) {
+  const Object detail = format_worker_memory_breach_detail(
+      to_object(job.worker_pid), job.candidate_index, resident, batch.worker_memory_limit_bytes);
+  bound("logger"_n).call("error"_n, "process evaluation killing worker over its limit: %s", detail);
+  const Object process = process_for_pid(batch, job.worker_pid);
+  forget_worker(batch, job.worker_pid);
+  batch.pending.erase(job.position);
+  if (process) end_worker(batch, process);
+
+  const Object reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n);
+  emit_progress(batch, "error",
+                {job.position, batch.attempts[job.position], job.candidate_index,
+                 to_object(job.worker_pid), batch.candidate_list[job.position]},
+                "error"_k = detail, "failure_reason"_k = reason, "retrying"_k = false);
+  terminate_batch_before_failure(batch);
+  raise_evaluation_error({.terminal_reason = reason,
+                          .failure_count = to_object(1),
+                          .candidate_index = job.candidate_index,
+                          .detail = detail});
+}
+
+}  // namespace
+
+void enforce_worker_memory_limit(Batch& batch) {
+  for (const ActiveJob& job : batch.active_by_pid) {
+    if (!batch.pending.contains(job.position)) continue;
+    const Object resident = bound("process_rss_bytes"_n)(job.worker_pid);
+    if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
+    handle_memory_breach(batch, ActiveJob{job}, to_integer(resident));
+  }
+}

@@ -1,0 +1,13 @@
+// The memory that a worker may hold while it runs a candidate. The first one above the ceiling
+// ends the batch.
+#pragma once
+
+#include "host/host.hpp"
+
+struct Batch;
+
+// (*, worker_pid, candidate_index, resident_bytes, limit_bytes)
+extern host::Function<host::Object(host::Ref, host::Ref, long long, long long)>
+    format_worker_memory_breach_detail;
+
+void enforce_worker_memory_limit(Batch& batch);
