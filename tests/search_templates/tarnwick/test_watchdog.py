@@ -11,6 +11,14 @@ from processes import alive, in_child, wait_until
 from quillmere.search_templates import tarnwick
 
 
+@pytest.fixture(autouse=True, params=["own kind of process", "forked"])
+def kind_of_watchdog(request, monkeypatch):
+    """A replaced ``os.fork`` has to be called, so it keeps the watchdog an ordinary process."""
+    if request.param == "forked":
+        fork = os.fork
+        monkeypatch.setattr(os, "fork", lambda: fork())
+
+
 @pytest.mark.parametrize("leads_group", [True, False])
 def test_an_overrun_ends_the_worker_and_the_group_it_leads(leads_group):
     read_end, write_end = os.pipe()
@@ -45,6 +53,16 @@ def test_a_stopped_watchdog_is_gone_even_if_it_does_not_obey():
             with pytest.raises(ChildProcessError):
                 os.waitpid(watchdog, os.WNOHANG)
         tarnwick._stop_worker_watchdog(watchdog)  # collected already: nothing to do
+
+    assert in_child(stop_it) == 0
+
+
+def test_signal_handlers_of_a_candidate_do_not_run_for_its_watchdog():
+    def stop_it():
+        signal.signal(signal.SIGTERM, lambda *_: os._exit(9))
+        for _ in range(5):
+            watchdog = tarnwick._start_worker_watchdog(60)
+            tarnwick._stop_worker_watchdog(watchdog)
 
     assert in_child(stop_it) == 0
 

@@ -8,6 +8,16 @@ double monotonic() { return to_double(bound("time"_n).call("monotonic"_n)); }
 
 void sleep_for(double seconds) { bound("time"_n).call("sleep"_n, seconds); }
 
+bool unreplaced(Ref module, std::initializer_list<const char*> functions) {
+  for (const std::string_view name : functions) {
+    const Object function = module.find_attr(to_object(name));
+    if (!function || !PyCFunction_CheckExact(function.get()) ||
+        reinterpret_cast<PyCFunctionObject*>(function.get())->m_ml->ml_name != name)
+      return false;
+  }
+  return true;
+}
+
 std::string platform() { return from_object<std::string>(bound("sys"_n).attr("platform"_n)); }
 
 bool on_linux() { return platform().starts_with("linux"); }

@@ -2,6 +2,7 @@
 // other: read at each use, so that rebinding a name takes effect.
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 
 #include "host/host.hpp"
@@ -17,6 +18,10 @@ void warn(const char* format, const A&... arguments) {
   using namespace host;
   bound("logger"_n).call("warning"_n, format, arguments...);
 }
+
+// Whether the host's own functions still stand under these names of one of its modules. Code that
+// does their work by system calls of its own may do so only then.
+bool unreplaced(host::Ref module, std::initializer_list<const char*> functions);
 
 std::string platform();  // the host's name for it
 bool on_linux();

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include "descriptor.hpp"
+#include "light_watchdog.hpp"
 #include "outside.hpp"
 #include "parent_ties.hpp"
 
@@ -28,9 +30,18 @@ void watch(Ref worker, double budget) {
     os.call("kill"_n, worker, kill);
 }
 
+// Whether a watchdog may do by itself what `watch` does through the host.
+bool host_is_unchanged() {
+  return set_parent_death_signal.own() && unreplaced(bound("time"_n), {"sleep"}) &&
+         unreplaced(bound("os"_n), {"fork", "getppid", "kill", "killpg", "getpgid", "_exit"});
+}
+
 // Makes the watchdog's process and returns its id. Nothing may leave this function in the new
 // process: it would go on with the worker's next job.
 Object make_process(Ref worker, double budget) {
+  if (host_is_unchanged())
+    if (const pid_t pid = start_light_watchdog(budget, to_integer(to_int(bound("_SIGKILL"_n)))))
+      return to_object(pid);
   const Object pid = bound("os"_n).call("fork"_n);
   if (pid.truth()) return to_int(pid);
   try {
@@ -48,13 +59,26 @@ Object make_process(Ref worker, double budget) {
 // Whether there is nothing left to wait for; a wait that fails is logged and is the last one.
 bool collected(Ref pid, Ref options, const char* failure) {
   try {
-    return bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid);
+    if (!bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid)) return false;
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_OSError)) error.rethrow();
-    if (!error.is(PyExc_ChildProcessError)) warn(failure, error.value());
-    return true;
+    if (!error.is(PyExc_ChildProcessError)) {
+      warn(failure, error.value());
+      return true;
+    }
   }
+  watchdog_collected(static_cast<pid_t>(to_integer(pid)));
+  return true;
+}
+
+// Lets a short time pass, less when the watchdog ends within it.
+void wait_for_end(Ref pid, double limit) {
+  const auto opened = attempt({PyExc_OSError, PyExc_AttributeError},
+                              [&] { return bound("os"_n).call("pidfd_open"_n, pid); });
+  if (!opened) return sleep_for(limit);
+  const Descriptor end{*opened};
+  wait_for_sentinels(make_list(end.number()), limit);
 }
 
 enum class Signalled { yes, already_gone, refused };
@@ -105,7 +129,7 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
   for (;;) {
     if (collected(pid, at_once, failure)) return;
     if (monotonic() >= deadline) break;
-    sleep_for(seconds("_WORKER_WATCHDOG_STOP_POLL_SECONDS"_n));
+    wait_for_end(pid, seconds("_WORKER_WATCHDOG_STOP_POLL_SECONDS"_n));
   }
   if (send(pid, bound("_SIGKILL"_n), "Could not kill process-evaluation watchdog: %s") !=
       Signalled::refused)
