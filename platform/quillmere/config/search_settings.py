@@ -1,6 +1,12 @@
 """Settings of a search that its contributor may change."""
 
+from quillmere.search_templates._search_process_defaults import (
+    DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS,
+)
+
+DEFAULT_BATCH_SIZE = 32
 DEFAULT_PROCESS_PRIORITY = "normal"
+DEFAULT_PROCESS_TIMEOUT_SECONDS = DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS
 
 _PROCESS_PRIORITIES = ("normal", "low")
 

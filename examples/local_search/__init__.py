@@ -1,0 +1,1 @@
+"""A small search from end to end, on a made-up market."""

@@ -1,0 +1,29 @@
+"""What a search template is given: the words of a signal, its limits, and what is known so far."""
+
+from dataclasses import dataclass
+
+from .backtester import Backtester
+from .market import FEATURES
+from .rotations import ROTATIONS
+
+
+@dataclass(frozen=True)
+class EraConfig:
+    max_depth: int = 4
+    max_node_count: int = 40
+    buffer_duration_minutes: int = 390
+
+
+class SearchContext:
+    def __init__(self, backtester: Backtester):
+        self.era_config = EraConfig()
+        self.vocabulary = {
+            "functions": [rotation.vocabulary_entry() for rotation in ROTATIONS.values()],
+            "features": [
+                {"name": name, "rotation_families": list(families)}
+                for name, families in FEATURES.items()
+            ],
+        }
+        # Replaced after each batch, never changed in place: only another object is read anew.
+        self.analytics = None
+        self._backtester = backtester

@@ -1,0 +1,25 @@
+#include "halvaric.hpp"
+
+using namespace host;
+using namespace halvaric;
+
+HOST_MODULE(halvaric, "Readable random-weighted template.") {
+  constexpr const char* package = "quillmere.search_templates";
+  module.imports("random", "_random");
+  module.imports_from("quillmere.config", "search_settings", "_search_settings");
+  module.imports_from(package, "_engine");
+  module.imports_from("quillmere.search_templates.generation_core",
+                      "generate_random_signal_expression");
+  constexpr const char* vocabulary_schema = "quillmere.search_templates.vocabulary_schema";
+  module.imports_from(vocabulary_schema, "feature_entries", "_feature_entries");
+  module.imports_from(vocabulary_schema, "function_entries_for_kind", "_function_entries_for_kind");
+
+  module.set("_HALVARIC_LOG_CONTEXT",
+             make_dict("template"_k = "halvaric", "stage"_k = "fresh_candidates",
+                       "generator"_k = "halvaric_graphs"));
+  module.bind(graphs, run_managed, can_run_managed, positive_int, positive_float);
+  module.set("_HalvaricTemplate", make_template_class());
+  module.bind(with_config, default_template);
+  Global{"halvaric"}.get().set_attr("_quillmere_manages_evaluation"_n, true);
+  module.bind(analyze);
+}

@@ -1,0 +1,126 @@
+// The template as callers see it: its settings, and the choice between evaluating the graphs
+// itself and only yielding them.
+
+#include "halvaric.hpp"
+
+using namespace host;
+
+namespace halvaric {
+
+namespace {
+
+const Global template_class{"_HalvaricTemplate"};
+
+// What `convert` makes of a setting; one that does not convert is refused, with the cause.
+template <class Convert>
+auto converted(Ref value, Convert convert, const Object& refusal) {
+  try {
+    return convert(value);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError) && !error.is(PyExc_OverflowError))
+      error.rethrow();
+    raise_from(error.value(), Ref{PyExc_ValueError}(refusal));
+  }
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref)> positive_int{"_positive_int(value, name)", [](Ref value, Ref name) {
+  const Object refusal = text("halvaric ", name, " must be a positive integer");
+  Object parsed = converted(value, to_int, refusal);
+  if (less(parsed, 1)) raise(PyExc_ValueError, refusal);
+  return parsed;
+}};
+
+Function<double(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
+  const Object refusal = text("halvaric ", name, " must be positive");
+  const double parsed = converted(value, to_double, refusal);
+  // Written so that a value that is not a number is refused, too.
+  if (!(parsed > 0.0)) raise(PyExc_ValueError, refusal);
+  return parsed;
+}};
+
+Function<Object(Ref, Ref)> run_managed{"_run_managed_halvaric(ctx, template=None)",
+                                       [](Ref, Ref) -> Object {
+  raise(PyExc_NotImplementedError,
+        "halvaric cannot evaluate candidates itself yet: unset _quillmere_runtime_search on the "
+        "search context and evaluate the graphs it yields");
+}};
+
+Function<bool(Ref)> can_run_managed{"_can_run_managed_halvaric(ctx)", [](Ref context) {
+  if (!context.attr_or("_quillmere_runtime_search"_n, Py_False).truth()) return false;
+  const Object backtester = context.attr_or("_backtester"_n, None);
+  return PyCallable_Check(backtester.attr_or("run_backtest"_n, None).get()) != 0;
+}};
+
+namespace {
+
+// Called as a caller would, with just these arguments: either may have been replaced.
+template <class... Template>
+Object run(Ref context, const Template&... settings) {
+  if (can_run_managed(context)) return Global{"_run_managed_halvaric"}(context, settings...);
+  return Global{"_halvaric_graphs"}(context);
+}
+
+void store(Ref self, Ref name, Ref value) {
+  checked(PyObject_GenericSetAttr(self.get(), name.get(), value.get()));
+}
+
+Method<void(Ref, Ref, Ref)> template_init{
+    "_HalvaricTemplate.__init__(self, *, batch_size=_search_settings.DEFAULT_BATCH_SIZE, "
+    "process_timeout_seconds=_search_settings.DEFAULT_PROCESS_TIMEOUT_SECONDS)",
+    [](Ref self, Ref batch_size, Ref timeout) {
+  store(self, "_frozen"_n, Py_False);
+  store(self, "_batch_size"_n, positive_int(batch_size, "batch_size"_n));
+  store(self, "_process_timeout_seconds"_n,
+        to_object(positive_float(timeout, "process_timeout_seconds"_n)));
+  store(self, "_frozen"_n, Py_True);
+}};
+
+Method<void(Ref, Ref, Ref)> template_setattr{"_HalvaricTemplate.__setattr__(self, name, value)",
+                                             [](Ref self, Ref name, Ref value) {
+  if (self.attr_or("_frozen"_n, Py_False).truth())
+    raise(PyExc_AttributeError, "halvaric template configuration is immutable");
+  store(self, name, value);
+}};
+
+Method<Object(Ref)> template_batch_size{"_HalvaricTemplate.batch_size(self)",
+                                        [](Ref self) { return self.attr("_batch_size"_n); }};
+
+Method<Object(Ref)> template_timeout{
+    "_HalvaricTemplate.process_timeout_seconds(self)",
+    [](Ref self) { return self.attr("_process_timeout_seconds"_n); }};
+
+Method<Object(Ref, Ref)> template_call{"_HalvaricTemplate.__call__(self, ctx)",
+                                       [](Ref self, Ref context) { return run(context, self); }};
+
+}  // namespace
+
+Object make_template_class() {
+  ClassBody body{"_HalvaricTemplate"};
+  // Copies and unpickled templates are filled slot by slot, in this order: the slot that closes
+  // the template has to be the last.
+  body.set("__slots__", make_tuple("_batch_size", "_process_timeout_seconds", "_frozen"));
+  body.set("_quillmere_manages_evaluation", true);
+  body.methods(template_init, template_setattr);
+  body.property(template_batch_size).property(template_timeout);
+  return body.methods(template_call).make();
+}
+
+Function<Object(Ref, Ref)> with_config{
+    "with_config(*, batch_size=_search_settings.DEFAULT_BATCH_SIZE, "
+    "process_timeout_seconds=_search_settings.DEFAULT_PROCESS_TIMEOUT_SECONDS)",
+    [](Ref batch_size, Ref timeout) {
+  return template_class("batch_size"_k = batch_size, "process_timeout_seconds"_k = timeout);
+}};
+
+Function<Object(Ref)> default_template{
+    "halvaric(ctx)\n"
+    "Yield random-weighted SIGNAL graphs from readable strategy code.",
+    [](Ref context) { return run(context); }};
+
+Function<Object(Ref)> analyze{"analyze_halvaric(ctx)",
+                              [](Ref context) { return support("analyze_halvaric"_n, context); }};
+
+}  // namespace halvaric
