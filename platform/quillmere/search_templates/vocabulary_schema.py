@@ -3,7 +3,11 @@
 
 def function_entries_for_kind(vocabulary, kind):
     functions = vocabulary.get("functions", ())
-    return [entry for entry in functions if isinstance(entry, dict) and entry.get("function_type") == kind]
+    return [
+        entry
+        for entry in functions
+        if isinstance(entry, dict) and entry.get("function_type") == kind
+    ]
 
 
 def feature_entries(vocabulary):

@@ -34,9 +34,18 @@ def test_loose_values_are_read_as_numbers(read, value, expected):
 
 
 def test_window_limit_is_the_share_of_one_level():
-    old, new = SimpleNamespace(buffer_duration_minutes=None), SimpleNamespace(buffer_duration_minutes=390.5)
+    old, new = (
+        SimpleNamespace(buffer_duration_minutes=None),
+        SimpleNamespace(buffer_duration_minutes=390.5),
+    )
     ctx = SimpleNamespace(era_config=old, _era_config=new)
-    assert [support._halvaric_window_limit(ctx, depth) for depth in (4, 500, 0, True, "x")] == [97, 1, 390, 390, 390]
+    assert [support._halvaric_window_limit(ctx, depth) for depth in (4, 500, 0, True, "x")] == [
+        97,
+        1,
+        390,
+        390,
+        390,
+    ]
 
 
 def spec(name, inputs, values):
@@ -51,17 +60,30 @@ def test_depth_is_the_deepest_whose_worst_case_fits(caplog):
     assert [deepest(specs, 6, budget) for budget in (1, 3, 4, 25)] == [1, 1, 2, 4]
     assert deepest([], 6, 25) == 1
     assert deepest([spec("flat", 1, 0)], 500, 10**6) == 128
-    assert support._halvaric_rotations_within_node_budget([*specs, spec("wide", 3, 0), {}], 3) == [*specs, {}]
+    assert support._halvaric_rotations_within_node_budget([*specs, spec("wide", 3, 0), {}], 3) == [
+        *specs,
+        {},
+    ]
     (record,) = caplog.records
     assert record.args[3:] == ("wide", "minimum node count 4 exceeds node budget 3")
 
 
 def test_features_are_grouped_under_the_families_that_take_them(caplog):
-    entries = [{"name": "A"}, 5, {"name": ""}, {"name": "B", "rotation_families": ("T", "", 7, "T")}]
+    entries = [
+        {"name": "A"},
+        5,
+        {"name": ""},
+        {"name": "B", "rotation_families": ("T", "", 7, "T")},
+    ]
     specs = support._halvaric_feature_specs(entries)
     assert specs == [
         {"name": "A", "feature_family": "", "feature_subfamily": "", "rotation_families": []},
-        {"name": "B", "feature_family": "", "feature_subfamily": "", "rotation_families": ["T", "T"]},
+        {
+            "name": "B",
+            "feature_family": "",
+            "feature_subfamily": "",
+            "rotation_families": ["T", "T"],
+        },
     ]
     assert [record.args[3] for record in caplog.records] == ["<feature_entry>", "<missing_name>"]
     names = support._halvaric_feature_names_by_rotation_family(specs)

@@ -60,20 +60,36 @@ REFUSED = [
     (rotation(engine_only=1), "WARNING", "runtime transform or public alias"),
     (rotation(public_alias=True), "WARNING", "runtime transform or public alias"),
     (rotation("a_runtime_transform_0aF9c2"), "WARNING", "runtime transform or public alias"),
-    (rotation(module_path="src.functions.transforms.__init__"), "WARNING", "runtime transform or public alias"),
+    (
+        rotation(module_path="src.functions.transforms.__init__"),
+        "WARNING",
+        "runtime transform or public alias",
+    ),
     (rotation(subfamily="runtime_transform"), "WARNING", "runtime transform or public alias"),
     # schemas
     (rotation(param_schema=None), "WARNING", "rotation metadata missing param_schema"),
     (rotation(params=()), "WARNING", "rotation metadata param_schema is empty"),
     (rotation(param_schema="data"), "WARNING", "unsupported param_schema container str"),
-    (rotation(params=[DATA] * 9), "WARNING", "param_schema size 9 exceeds node budget child limit 8"),
-    (rotation(params=[DATA, {"name": "x"}]), "WARNING", "unsupported param_schema entry at index 1"),
+    (
+        rotation(params=[DATA] * 9),
+        "WARNING",
+        "param_schema size 9 exceeds node budget child limit 8",
+    ),
+    (
+        rotation(params=[DATA, {"name": "x"}]),
+        "WARNING",
+        "unsupported param_schema entry at index 1",
+    ),
     (
         rotation(param_schema={"xs": {"type": "data", "variadic": True}}),
         "WARNING",
         "unsupported param_schema entry for 'xs'",
     ),
-    (rotation(params=["filtration"]), "WARNING", "rotation requires filtration input, which is not SIGNAL-safe"),
+    (
+        rotation(params=["filtration"]),
+        "WARNING",
+        "rotation requires filtration input, which is not SIGNAL-safe",
+    ),
     (rotation(params=["matrix"]), "WARNING", "unsupported param_schema type 'matrix'"),
     (rotation(params=[config("int", 1)]), "WARNING", "rotation metadata declares no data input"),
     (rotation(arity=True), "WARNING", "invalid arity metadata True"),
@@ -84,18 +100,37 @@ REFUSED = [
         "DEBUG",
         "rotation requires explicit config param 'n' for SIGNAL generation",
     ),
-    (rotation(params=[DATA, "bool"]), "ERROR", "config param 'param_1' missing required bool default"),
+    (
+        rotation(params=[DATA, "bool"]),
+        "ERROR",
+        "config param 'param_1' missing required bool default",
+    ),
     (rotation(params=[DATA, config("int", True)]), *bad_int("has no safe int default/range")),
-    (rotation(params=[DATA, config("int", -5, min=-10)]), *bad_int("has no safe int default/range")),
+    (
+        rotation(params=[DATA, config("int", -5, min=-10)]),
+        *bad_int("has no safe int default/range"),
+    ),
     (rotation(params=[DATA, config("int", 0)]), *bad_int("has no safe int default/range")),
     (
         rotation(params=[DATA, config("int", 0, min=0)], stateful=True),
         *bad_int("has no safe int default/range"),
     ),
-    (rotation(params=[DATA, config("int", 5, max=3)]), *bad_int("default 5 outside declared range [-inf, 3.0]")),
-    (rotation(params=[DATA, config("int", 0, min=1)]), *bad_int("default 0 outside declared range [1.0, inf]")),
-    (rotation(params=[DATA, config("int", 5, min=10, max=1)]), *bad_int("has invalid numeric range metadata")),
-    (rotation(params=[DATA, config("float", 5, min=True)]), *bad_int("has invalid numeric range metadata")),
+    (
+        rotation(params=[DATA, config("int", 5, max=3)]),
+        *bad_int("default 5 outside declared range [-inf, 3.0]"),
+    ),
+    (
+        rotation(params=[DATA, config("int", 0, min=1)]),
+        *bad_int("default 0 outside declared range [1.0, inf]"),
+    ),
+    (
+        rotation(params=[DATA, config("int", 5, min=10, max=1)]),
+        *bad_int("has invalid numeric range metadata"),
+    ),
+    (
+        rotation(params=[DATA, config("float", 5, min=True)]),
+        *bad_int("has invalid numeric range metadata"),
+    ),
     (
         rotation(params=[DATA, config("int", 2000000000)]),
         *bad_int("emitted value 2000000000 exceeds hard config bound +/-1000000000.0"),
@@ -106,13 +141,25 @@ REFUSED = [
         *bad_int("window 98 exceeds per-node lookback budget 97"),
     ),
     (rotation(params=[DATA, config("float", "2")]), *bad_int("has no safe float default/range")),
-    (rotation(params=[DATA, config("float", float("nan"))]), *bad_int("has non-finite numeric default/range")),
+    (
+        rotation(params=[DATA, config("float", float("nan"))]),
+        *bad_int("has non-finite numeric default/range"),
+    ),
     (rotation(params=[DATA, config("bool", 0)]), *bad_int("has no safe bool default")),
     (rotation(params=[DATA, config("string", "")]), *bad_int("has no safe string default/range")),
-    (rotation(params=[DATA, config("list", (1,))]), *bad_int("unsupported config default type tuple")),
+    (
+        rotation(params=[DATA, config("list", (1,))]),
+        *bad_int("unsupported config default type tuple"),
+    ),
     (rotation(params=[DATA, config("list", {"a": 1})]), *bad_int("default is not a list")),
-    (rotation(params=[DATA, config("list", [0] * 65)]), *bad_int("list config default exceeds item limit")),
-    (rotation(params=[DATA, config("list", nested(5))]), *bad_int("nested config default exceeds depth limit")),
+    (
+        rotation(params=[DATA, config("list", [0] * 65)]),
+        *bad_int("list config default exceeds item limit"),
+    ),
+    (
+        rotation(params=[DATA, config("list", nested(5))]),
+        *bad_int("nested config default exceeds depth limit"),
+    ),
     (
         rotation(params=[DATA, config("list", [{"": 1}])]),
         *bad_int("dict config default keys must be non-empty strings"),
@@ -122,9 +169,20 @@ REFUSED = [
 
 @pytest.mark.parametrize(("entry", "level", "reason"), REFUSED)
 def test_refused_function_is_logged_with_its_reason(entry, level, reason, exclusions):
-    assert support._signal_generation_safe_rotations([entry], 97, 9, log_context={"template": "genetic"}) == []
-    name = {"function entry must be dict metadata": "<function_entry>"}.get(reason) or entry["name"] or "<missing_name>"
-    assert exclusions() == [(level, "genetic", "fresh_candidates", "signal_generation", name, reason)]
+    assert (
+        support._signal_generation_safe_rotations(
+            [entry], 97, 9, log_context={"template": "genetic"}
+        )
+        == []
+    )
+    name = (
+        {"function entry must be dict metadata": "<function_entry>"}.get(reason)
+        or entry["name"]
+        or "<missing_name>"
+    )
+    assert exclusions() == [
+        (level, "genetic", "fresh_candidates", "signal_generation", name, reason)
+    ]
 
 
 def test_safe_rotation_carries_its_inputs_and_concrete_values(exclusions):
@@ -169,7 +227,10 @@ def test_safe_rotation_carries_its_inputs_and_concrete_values(exclusions):
 @pytest.mark.parametrize(
     ("params", "reason"),
     [
-        ([DATA, config("int", name="window"), config("int", name="window")], "missing required int default"),
+        (
+            [DATA, config("int", name="window"), config("int", name="window")],
+            "missing required int default",
+        ),
         ([DATA, config("int", name="window", max=30)], "missing required int default"),
         ([DATA, config("float", name="window")], "missing required float default"),
     ],
@@ -180,8 +241,15 @@ def test_only_the_first_window_that_admits_it_gets_a_default(params, reason):
 
 
 def test_verdicts_name_the_template_and_the_last_one_counts():
-    functions = [rotation(params=()), {"name": "f", "function_type": "filtration"}, rotation("g"), rotation("g")]
-    safe, refused = support._halvaric_function_safety(functions, False, log_context={"template": "genetic"})
+    functions = [
+        rotation(params=()),
+        {"name": "f", "function_type": "filtration"},
+        rotation("g"),
+        rotation("g"),
+    ]
+    safe, refused = support._halvaric_function_safety(
+        functions, False, log_context={"template": "genetic"}
+    )
     assert [spec["name"] for spec in safe] == ["g", "g"]
     assert refused == {
         "f": "function_type='filtration' is not a SIGNAL-safe rotation; SIGNAL generation for genetic "
@@ -210,7 +278,8 @@ def test_registry_must_know_how_to_build_a_function(lazy_modules, exclusions):
         "lazy_broken": SimpleNamespace(module_path="lazy_broken", class_name="Rotation"),
         "lazy_empty": SimpleNamespace(module_path="lazy_empty", class_name="Rotation"),
         "retired": SimpleNamespace(
-            module_path="functions.rotations.virtualization.runtime_transform", class_name="Rotation"
+            module_path="functions.rotations.virtualization.runtime_transform",
+            class_name="Rotation",
         ),
         "nothing": SimpleNamespace(),
         "inner": SimpleNamespace(factory=dict, engine_only=True),
@@ -266,7 +335,9 @@ def test_parameters_of_vocabulary_and_registry_are_merged(vocabulary, registered
     function = rotation(params=vocabulary)
     entry = SimpleNamespace(param_schema=registered, arity=arity, family="", stateful=None)
     overlaid = support._halvaric_registry_function_metadata(function, Registry({"f": entry}))
-    assert overlaid == {**function, "param_schema": merged, "function_family": ""} | ({"arity": arity} if arity else {})
+    assert overlaid == {**function, "param_schema": merged, "function_family": ""} | (
+        {"arity": arity} if arity else {}
+    )
     assert overlaid is not function
 
 
@@ -278,7 +349,9 @@ def test_entries_removed_while_the_filter_runs_are_not_judged():
             functions.clear()
             return SimpleNamespace(factory=dict)
 
-    safe = support._signal_generation_safe_rotations(functions, registry=Emptying(dict.fromkeys("abcd")))
+    safe = support._signal_generation_safe_rotations(
+        functions, registry=Emptying(dict.fromkeys("abcd"))
+    )
     assert [spec["name"] for spec in safe] == ["a"]
 
 
@@ -307,11 +380,15 @@ def random_vocabulary(rng):
     """Functions, and a registry that tells some of them differently."""
     functions, entries = [], {}
     for index in range(3000):
-        function = rotation(f"f{index}", random_schema(rng), stateful=rng.random() < 0.3, function_family="family")
+        function = rotation(
+            f"f{index}", random_schema(rng), stateful=rng.random() < 0.3, function_family="family"
+        )
         if rng.random() < 0.3:
             function["arity"] = rng.choice([None, 1, 1, 2, True, "1"])
         functions.append(function)
-        entry = SimpleNamespace(factory=dict, arity=rng.choice([None, 1, 2]), family=rng.choice([None, "own"]))
+        entry = SimpleNamespace(
+            factory=dict, arity=rng.choice([None, 1, 2]), family=rng.choice([None, "own"])
+        )
         if rng.random() < 0.8:
             entry.param_schema = random_schema(rng)
         entries[function["name"]] = entry
@@ -336,6 +413,8 @@ def test_replaced_function_is_honoured_and_changes_nothing_else(monkeypatch, exc
         with monkeypatch.context() as patch:
             patch.setattr(support, "_halvaric_param_dict", counted)
             caplog.clear()
-            assert repr(support._signal_generation_safe_rotations(functions, 97, 6, known)) == repr(expected)
+            assert repr(support._signal_generation_safe_rotations(functions, 97, 6, known)) == repr(
+                expected
+            )
         assert exclusions() == lines
         assert len(calls) > 3000

@@ -32,12 +32,28 @@ def row(name, rate, count, **more):
         ([row("f", 0.5, 10), row("f", 0.1, 30)], {"f": (0.2, 0.8, 40)}, {}),
         ([row("f", 1.0, 0), row("f", 0.0, -5)], {"f": (0.5, 0.5, 0)}, {}),
         ([row("f", 5000, 1), row("g", -3, True)], {"f": (1000.0, 0.0, 1), "g": (-1.0, 1.0, 0)}, {}),
-        ([row("f", "nan", "7"), row("g", None, 10**30)], {"f": (0.0, 1.0, 7), "g": (0.0, 1.0, 10**9)}, {}),
-        ([row("a", 0.5, 1, type="feature"), row("a", 0.25, 2, type="Feature")], {"a": (0.25, 0.75, 2)}, {"a": (0.5, 0.5, 1)}),
+        (
+            [row("f", "nan", "7"), row("g", None, 10**30)],
+            {"f": (0.0, 1.0, 7), "g": (0.0, 1.0, 10**9)},
+            {},
+        ),
+        (
+            [row("a", 0.5, 1, type="feature"), row("a", 0.25, 2, type="Feature")],
+            {"a": (0.25, 0.75, 2)},
+            {"a": (0.5, 0.5, 1)},
+        ),
         ([row("", 1, 1), row(5, 1, 1)], {}, {}),
-        ([group(["f", "f", 7, ""], ("a",), 0.5, 12, evaluation_count=0)], {"f": (0.5, 0.5, 24)}, {"a": (0.5, 0.5, 12)}),
+        (
+            [group(["f", "f", 7, ""], ("a",), 0.5, 12, evaluation_count=0)],
+            {"f": (0.5, 0.5, 24)},
+            {"a": (0.5, 0.5, 12)},
+        ),
         ([group(["f"], None, 0.5, 3)], {"f": (0.5, 0.5, 3)}, {}),
-        ([group([f"f{i}" for i in range(70)], [])], {f"f{i}": (0.0, 1.0, 0) for i in range(64)}, {}),
+        (
+            [group([f"f{i}" for i in range(70)], [])],
+            {f"f{i}": (0.0, 1.0, 0) for i in range(64)},
+            {},
+        ),
         (
             [
                 group("f", "a"),
@@ -49,14 +65,19 @@ def row(name, rate, count, **more):
             {},
             {},
         ),
-        ([group([f"f{i}" for i in range(n, n + 64)], []) for n in range(0, 4160, 64)], {f"f{i}": (0.0, 1.0, 0) for i in range(4096)}, {}),
+        (
+            [group([f"f{i}" for i in range(n, n + 64)], []) for n in range(0, 4160, 64)],
+            {f"f{i}": (0.0, 1.0, 0) for i in range(4096)},
+            {},
+        ),
     ],
 )
 def test_analytics_rows_become_statistics(rows, functions, features):
     _, function_stats, feature_stats = support._halvaric_analytics_stats(analytics(*rows))
     for stats, expected in ((function_stats, functions), (feature_stats, features)):
         found = {
-            name: (item["yield_rate"], item["failure_rate"], item["evaluation_count"]) for name, item in stats.items()
+            name: (item["yield_rate"], item["failure_rate"], item["evaluation_count"])
+            for name, item in stats.items()
         }
         assert found == {name: pytest.approx(values) for name, values in expected.items()}
         assert list(found) == list(expected)
@@ -111,7 +132,10 @@ def test_names_are_drawn_by_their_yield_rate():
     rates = {"good": 1.0, "bad": -1.0}
     assert support._halvaric_cum_weights(["new", "bad", "good"], rates) == [1.0, 1.0, 3.0]
     assert support._halvaric_cum_weights(["bad", "bad"], rates) == [1.0, 2.0]
-    assert support._halvaric_feature_cum_weights_by_family({"T": ["good"], "*": []}, rates) == {"T": [2.0], "*": []}
+    assert support._halvaric_feature_cum_weights_by_family({"T": ["good"], "*": []}, rates) == {
+        "T": [2.0],
+        "*": [],
+    }
     stats = {name: {"yield_rate": rate} for name, rate in rates.items()}
     assert support._halvaric_normalized_weights(["good", "new"], stats) == {
         "good": pytest.approx({"cold_weight": 0.5, "warm_weight": 2 / 3, "warm_delta": 1 / 6}),
@@ -140,29 +164,55 @@ def test_current_analytics_prefer_a_refresh_that_works(caplog):
 
 def context(functions, features, **members):
     era = SimpleNamespace(max_depth="3", buffer_duration_minutes=390, max_node_count=4)
-    return SimpleNamespace(vocabulary={"functions": functions, "features": features}, _era_config=era, **members)
+    return SimpleNamespace(
+        vocabulary={"functions": functions, "features": features}, _era_config=era, **members
+    )
 
 
 def rotation(name, *params):
-    return {"name": name, "function_type": "rotation", "function_family": "F", "param_schema": list(params)}
+    return {
+        "name": name,
+        "function_type": "rotation",
+        "function_family": "F",
+        "param_schema": list(params),
+    }
 
 
 def test_report_on_sampling_weights(caplog):
-    functions = [rotation("f", "data"), rotation("g", "data"), rotation("wide", *["data"] * 4), rotation("none")]
+    functions = [
+        rotation("f", "data"),
+        rotation("g", "data"),
+        rotation("wide", *["data"] * 4),
+        rotation("none"),
+    ]
     features = [{"name": "a", "feature_subfamily": "S"}, 5]
     rows = analytics(row("f", 1.0, 4), row("wide", 1.0, 1), row("a", 0.25, 2, type="feature"), {})
     report = support.analyze_halvaric(context(functions, features, analytics=rows))
     entry = {"failure_rate": 1.0, "evaluation_count": 0, "cold_weight": 0.5}
-    f = {**entry, "yield_rate": 1.0, "failure_rate": 0.0, "evaluation_count": 4, "warm_weight": 2 / 3}
+    f = {
+        **entry,
+        "yield_rate": 1.0,
+        "failure_rate": 0.0,
+        "evaluation_count": 4,
+        "warm_weight": 2 / 3,
+    }
     g = {**entry, "yield_rate": 0.0, "warm_weight": 1 / 3}
-    a = {"yield_rate": 0.25, "failure_rate": 0.75, "evaluation_count": 2, "cold_weight": 1.0, "warm_weight": 1.0}
+    a = {
+        "yield_rate": 0.25,
+        "failure_rate": 0.75,
+        "evaluation_count": 2,
+        "cold_weight": 1.0,
+        "warm_weight": 1.0,
+    }
     assert report == {
         "analytics_rows_seen": 3,
         "function_weights": {
             "f": {**f, "warm_delta": 2 / 3 - 0.5, "function_family": "F", "function_subfamily": ""},
             "g": {**g, "warm_delta": 1 / 3 - 0.5, "function_family": "F", "function_subfamily": ""},
         },
-        "feature_weights": {"a": {**a, "warm_delta": 0.0, "feature_family": "", "feature_subfamily": "S"}},
+        "feature_weights": {
+            "a": {**a, "warm_delta": 0.0, "feature_family": "", "feature_subfamily": "S"}
+        },
         "unsafe_functions": {
             "wide": "param_schema size 4 exceeds node budget child limit 3",
             "none": "rotation metadata param_schema is empty",
@@ -179,7 +229,10 @@ def test_report_on_sampling_weights(caplog):
         ({}, "missing required era config field: max_depth"),
         ({"max_depth": "deep"}, "invalid required era config field: max_depth"),
         ({"max_depth": 2}, "missing required era config field: buffer_duration_minutes"),
-        ({"max_depth": 2, "buffer_duration_minutes": 9, "max_node_count": True}, "invalid required era config field: max_node_count"),
+        (
+            {"max_depth": 2, "buffer_duration_minutes": 9, "max_node_count": True},
+            "invalid required era config field: max_node_count",
+        ),
     ],
 )
 def test_report_needs_the_era_limits(era, message):
