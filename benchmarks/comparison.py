@@ -3,6 +3,12 @@
 import time
 
 
+def seconds_once(call, argument):
+    start = time.perf_counter()
+    call(argument)
+    return time.perf_counter() - start
+
+
 def seconds(call, at_least=0.02):
     """The best time of one call; short calls are repeated so that the clock can tell."""
     count = 1
@@ -16,16 +22,18 @@ def seconds(call, at_least=0.02):
         count *= 2
 
 
-def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=None):
+def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=None, fresh=None):
     """Prints how many times as fast `ours` is as `other`; both must give the same answer.
 
-    `same(a, b)` decides that where `==` can't.
+    `same(a, b)` decides that where `==` can't. Calls that use something up get a `fresh()` one
+    each; making it is not timed.
     """
-    a, b = ours(), other()
+    a, b = (call(fresh()) if fresh else call() for call in (ours, other))
     if not (same(a, b) if same else a == b):
         raise AssertionError(f"{title}: the answers differ")
     # Turns are taken in both, so that a busy moment of the machine hits them alike.
-    times = [(seconds(ours), seconds(other)) for _ in range(rounds)]
+    take = (lambda call: seconds_once(call, fresh())) if fresh else seconds
+    times = [(take(ours), take(other)) for _ in range(rounds)]
     best_ours, best_other = (min(column) for column in zip(*times, strict=True))
     ratio = best_other / best_ours
     mark = "" if ratio >= target else "  BELOW TARGET"
