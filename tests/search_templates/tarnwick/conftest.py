@@ -3,12 +3,14 @@
 import multiprocessing
 import os
 import signal
+import time
 from contextlib import suppress
 from types import SimpleNamespace
 
 import pytest
 
 from quillmere.search_templates import tarnwick
+from quillmere.search_templates.tarnwick import CandidateEvaluation, ProcessEvaluationConfig
 
 CONTEXT = multiprocessing.get_context("fork")
 
@@ -56,3 +58,56 @@ def start_worker(own_worker):
     for process in plain:
         process.kill()
         process.join()
+
+
+@pytest.fixture
+def live_members():
+    """The processes of a group that are neither dead nor waiting to be collected."""
+
+    def find(group):
+        members = []
+        for name in filter(str.isdecimal, os.listdir("/proc")):
+            with suppress(OSError), open(f"/proc/{name}/stat") as file:
+                state, _, found = file.read().rpartition(")")[2].split()[:3]
+                if int(found) == group and state not in "ZXx":
+                    members.append(int(name))
+        return members
+
+    return find
+
+
+@pytest.fixture
+def wait_until():
+    def wait(condition):
+        deadline = time.monotonic() + 30
+        while not condition():
+            assert time.monotonic() < deadline
+            time.sleep(0.002)
+
+    return wait
+
+
+@pytest.fixture
+def evaluate():
+    """Evaluate a batch with one candidate for each graph, numbered from 100."""
+
+    def run(graphs, simulate, **settings):
+        candidates = [CandidateEvaluation(100 + i, graph) for i, graph in enumerate(graphs)]
+        config = ProcessEvaluationConfig(**settings)
+        return tarnwick.evaluate_candidate_batch(candidates, simulate, config=config)
+
+    return run
+
+
+@pytest.fixture
+def first_time(tmp_path):
+    """Whether nobody has asked for this key yet, in any process."""
+
+    def ask(key):
+        try:
+            (tmp_path / str(key)).touch(exist_ok=False)
+        except FileExistsError:
+            return False
+        return True
+
+    return ask

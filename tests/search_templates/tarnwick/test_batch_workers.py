@@ -1,0 +1,236 @@
+"""A batch whose workers die, overrun or grow: every candidate is charged for its own faults only."""
+
+import multiprocessing
+import os
+import signal
+import threading
+import time
+from pathlib import Path
+
+import pytest
+
+from quillmere.search_templates import tarnwick
+from quillmere.search_templates.tarnwick import ProcessEvaluationError
+
+
+def errors(events):
+    return [(e["position"], e["attempt"]) for e in events if e["event"] == "error"]
+
+
+def test_half_an_answer_is_cleared_away(evaluate, first_time, wait_until, tmp_path):
+    """A worker is killed while the parent has read only a part of its large answer."""
+    ready, answer = os.pipe()
+
+    def simulate(candidate):
+        if candidate.graph == 2 and first_time("large"):
+            (tmp_path / "pid").write_text(str(os.getpid()))
+            os.read(ready, 1)
+            return bytes(50_000_000)
+        return candidate.graph
+
+    def is_writing(pid):
+        children = Path(f"/proc/{pid}/task/{pid}/children").read_text()
+        state = Path(f"/proc/{pid}/stat").read_text().rpartition(")")[2].split()[0]
+        return children == "" and state == "S"  # its watchdog is gone, and it waits
+
+    killed = []
+
+    def poll():
+        if not killed and (tmp_path / "pid").exists():
+            killed.append(int((tmp_path / "pid").read_text()))
+            os.write(answer, b"1")
+            wait_until(lambda: is_writing(killed[0]))
+            os.kill(killed[0], signal.SIGKILL)
+
+    results = evaluate(range(8), simulate, n_jobs=2, parent_poll_callback=poll)
+    assert [(r.payload, r.attempt) for r in results] == [(i, int(i == 2)) for i in range(8)]
+
+
+def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate, wait_until):
+    """The parent is slow to take an answer, and its worker begins the next job meanwhile."""
+    begun = multiprocessing.Value("i")
+
+    def simulate(candidate):
+        begun.value += 1
+
+    events, completed = [], []
+
+    def complete(result):
+        completed.append(result)
+        wait_until(lambda: begun.value >= min(8, len(completed) + 1))
+
+    evaluate(
+        range(8),
+        simulate,
+        n_jobs=1,
+        completed_result_callback=complete,
+        lifecycle_callback=events.append,
+    )
+    for position in range(8):
+        assert [e["event"] for e in events if e["position"] == position] == ["started", "ok"]
+
+
+def test_idle_workers_cost_no_candidate_its_attempts(evaluate, first_time):
+    def simulate(candidate):
+        if candidate.graph == 0 and (first_time("once") or first_time("twice")):
+            time.sleep(30)
+        return os.getpid()
+
+    events = []
+    results = evaluate(
+        range(4),
+        simulate,
+        n_jobs=4,
+        timeout_seconds=0.5,
+        max_retries=2,
+        lifecycle_callback=events.append,
+    )
+    assert [r.attempt for r in results] == [2, 0, 0, 0]
+    assert errors(events) == [(0, 0), (0, 1)]
+
+
+def test_a_pool_may_take_longer_to_start_than_a_candidate_has(evaluate):
+    results = evaluate(
+        range(12), lambda candidate: None, n_jobs=12, timeout_seconds=0.5, max_retries=0
+    )
+    assert len(results) == 12
+
+
+def test_a_busy_parent_does_not_make_finished_work_late(evaluate):
+    def simulate(candidate):
+        time.sleep(0.3 * candidate.graph)
+
+    def complete(result):
+        if result.candidate_index == 100:
+            time.sleep(0.8)
+
+    results = evaluate(
+        range(2),
+        simulate,
+        n_jobs=2,
+        timeout_seconds=0.6,
+        max_retries=0,
+        completed_result_callback=complete,
+    )
+    assert len(results) == 2
+
+
+def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatch):
+    def simulate(candidate):
+        if candidate.graph == 20 and first_time("die"):
+            os.kill(os.getpid(), signal.SIGKILL)
+        time.sleep(0.005)
+
+    completed, seen_after = [], []
+    monkeypatch.setattr(
+        tarnwick, "_log_worker_exit", lambda *_, **__: seen_after.append(len(completed))
+    )
+    evaluate(range(400), simulate, n_jobs=4, completed_result_callback=completed.append)
+    assert len(seen_after) == 1 and seen_after[0] < 350
+
+
+def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, wait_until, tmp_path):
+    """The overrun begins while the parent is busy with the death of another worker."""
+    hold, release = os.pipe()
+
+    def simulate(candidate):
+        match candidate.graph:
+            case "die" if first_time("died"):
+                os.kill(os.getpid(), signal.SIGKILL)
+            case "hold":
+                os.read(hold, 1)
+            case "overrun" if first_time("overran"):
+                time.sleep(30)
+
+    def dispatch(event):
+        if event["position"] == 1 and event["attempt"] == 1:
+            os.write(release, b"1")
+            wait_until((tmp_path / "overran").exists)
+
+    events = []
+    results = evaluate(
+        ["hold", "die", "overrun"],
+        simulate,
+        n_jobs=2,
+        timeout_seconds=1.0,
+        pre_dispatch_callback=dispatch,
+        lifecycle_callback=events.append,
+    )
+    assert [r.attempt for r in results] == [0, 1, 1]
+    assert [e["failure_reason"] for e in events if e["event"] == "error"] == ["worker_timeout"]
+
+
+def test_a_storm(evaluate, first_time, live_members, wait_until, tmp_path):
+    """Workers die, raise, hang, overrun and answer at length, and every result is right."""
+    calls, call = os.pipe()
+
+    def simulate(candidate):
+        number = candidate.graph
+        if first_time(number):
+            if number == 150:
+                time.sleep(60)
+            if number % 30 == 1:
+                os.write(call, os.getpid().to_bytes(4))
+                time.sleep(60)
+            if number % 7 == 0:
+                os.kill(os.getpid(), signal.SIGKILL)
+            if number % 11 == 0:
+                raise ValueError
+        return number, bytes(5_000_000 if number % 50 == 3 else 0)
+
+    def kill():
+        for _ in range(10):
+            os.kill(int.from_bytes(os.read(calls, 4)), signal.SIGKILL)
+
+    killer = threading.Thread(target=kill, daemon=True)
+    killer.start()
+    events = []
+    before = len(os.listdir("/proc/self/fd"))
+    results = evaluate(
+        range(300),
+        simulate,
+        n_jobs=4,
+        max_retries=10,
+        timeout_seconds=2.0,
+        lifecycle_callback=events.append,
+    )
+    killer.join()
+
+    assert [r.payload[0] for r in results] == list(range(300))
+    assert all(
+        len(r.payload[1]) == (5_000_000 if i % 50 == 3 else 0) for i, r in enumerate(results)
+    )
+    told = [(e["event"], e["position"], e["attempt"]) for e in events]
+    assert len(set(told)) == len(told)
+    for event, position, attempt in told:
+        if event == "ok":
+            assert told.index(("started", position, attempt)) < told.index(
+                (event, position, attempt)
+            )
+    assert [live_members(pid) for pid in {e["worker_pid"] for e in events}] == [[]] * len(
+        {e["worker_pid"] for e in events}
+    )
+    wait_until(lambda: len(os.listdir("/proc/self/fd")) == before)
+
+
+def test_a_worker_that_grows_too_large_ends_the_batch(evaluate, live_members):
+    limit = tarnwick.process_rss_bytes(os.getpid()) + 100 * 2**20
+    workers = []
+
+    def simulate(candidate):
+        ballast = bytearray(200 * 2**20 if candidate.graph == 1 else 0)
+        ballast[::4096] = bytes(len(ballast) // 4096)
+        time.sleep(30)
+
+    with pytest.raises(ProcessEvaluationError) as failure:
+        evaluate(
+            range(3),
+            simulate,
+            n_jobs=3,
+            worker_memory_limit_bytes=limit,
+            drain_terminal_timeouts=True,
+            lifecycle_callback=lambda event: workers.append(event["worker_pid"]),
+        )
+    assert failure.value.terminal_reason == "memory_budget_exceeded"
+    assert failure.value.candidate_index == 101
+    assert workers and not any(map(live_members, workers))
