@@ -1,5 +1,14 @@
 """What a caller gets from a batch, however it ends."""
 
+import multiprocessing
+import sys
+import time
+
+import pytest
+
+from quillmere.search_templates import tarnwick
+from quillmere.search_templates.tarnwick import ProcessEvaluationError
+
 
 def moments(events):
     """What the lifecycle events say, without the times and the workers."""
@@ -31,3 +40,159 @@ def test_results_come_in_the_order_of_the_candidates(evaluate, first_time):
     )
     assert all(told.index(("started", *end[1:])) < told.index(end) for end in ends)
     assert len(told) == 2 * len(ends)
+
+
+class Refusal(Exception):
+    pass
+
+
+def refuse(*_):
+    raise Refusal
+
+
+@pytest.mark.parametrize(
+    "callback",
+    [
+        "stop_requested",
+        "parent_poll_callback",
+        "pre_dispatch_callback",
+        "lifecycle_callback",
+        "completed_result_callback",
+    ],
+)
+def test_an_error_of_a_callback_ends_the_batch(evaluate, callback):
+    workers = []
+    with pytest.raises(Refusal):
+        evaluate(range(3), id, n_jobs=1, worker_processes=workers, **{callback: refuse})
+    assert workers == []
+
+
+def test_an_error_of_the_progress_callback_is_only_logged(evaluate, caplog):
+    caplog.set_level("DEBUG")
+    assert len(evaluate(range(3), id, n_jobs=1, progress_callback=refuse)) == 3
+    assert "progress callback failed" in caplog.text and "Refusal" in caplog.text
+
+
+def test_a_stop_returns_what_is_complete(evaluate):
+    stopped = []
+    results = evaluate(
+        range(100),
+        lambda candidate: candidate.graph,
+        n_jobs=2,
+        completed_result_callback=stopped.append,
+        stop_requested=lambda: len(stopped) >= 5,
+    )
+    assert 5 <= len(results) < 100
+    assert sorted(stopped, key=lambda result: result.candidate_index) == results
+
+
+@pytest.mark.parametrize("late", [1, 3])
+def test_late_candidates_are_reported_when_the_others_are_done(evaluate, late):
+    completed = []
+
+    def simulate(candidate):
+        time.sleep(30 * (candidate.graph < late))
+
+    with pytest.raises(ProcessEvaluationError) as failure:
+        evaluate(
+            range(6),
+            simulate,
+            n_jobs=3,
+            max_retries=0,
+            timeout_seconds=0.3,
+            drain_terminal_timeouts=True,
+            completed_result_callback=completed.append,
+        )
+    error = failure.value
+    assert len(completed) == 6 - late
+    assert (error.terminal_reason, error.failure_count) == ("worker_timeout", late)
+    assert error.detail.endswith("; additional_terminal_errors=2") == (late == 3)
+    assert {e.candidate_index for e in error.terminal_errors} == (
+        {100, 101, 102} if late == 3 else set()
+    )
+
+
+def test_a_worker_that_cannot_start_is_replaced_once(evaluate, monkeypatch):
+    start = multiprocessing.get_context("fork").Process.start
+    refused = []
+
+    def fail(process):
+        if len(refused) < refusals:
+            refused.append(process.name)
+            raise OSError("no more processes")
+        start(process)
+
+    monkeypatch.setattr(multiprocessing.get_context("fork").Process, "start", fail)
+    refusals = 1
+    assert len(evaluate(range(3), id, n_jobs=1)) == 3
+    refusals = 3
+    with pytest.raises(
+        ProcessEvaluationError, match="failed to start worker quillmere-process-eval-1"
+    ) as failure:
+        evaluate(range(3), id, n_jobs=1)
+    assert (failure.value.terminal_reason, failure.value.failure_count) == ("worker_failed", 2)
+    assert failure.value.candidate_index is None
+
+
+class Unpicklable:
+    def __reduce__(self):
+        raise Refusal
+
+
+class Unreadable:
+    def __reduce__(self):
+        return refuse, ()
+
+
+def test_what_cannot_cross_between_the_processes(evaluate):
+    with pytest.raises(Refusal):
+        evaluate([1, Unpicklable(), 3], id, n_jobs=1)
+    with pytest.raises(Refusal):
+        evaluate([1], lambda candidate: Unreadable(), n_jobs=1)
+    with pytest.raises(
+        ProcessEvaluationError, match="Refusal: <child exception detail suppressed>"
+    ):
+        evaluate([1], lambda candidate: Unpicklable(), n_jobs=1)
+
+
+@pytest.mark.parametrize("failing", [[0], [0, 1]])
+def test_a_batch_in_the_calling_process_agrees_with_one_in_workers(
+    evaluate, monkeypatch, caplog, tmp_path, failing
+):
+    """A batch with a retry, and one with a candidate that fails for good."""
+
+    def run(platform):
+        def simulate(candidate):
+            attempts = tmp_path / f"{platform}{candidate.graph}"
+            attempts.open("a").write("x")
+            if candidate.graph == 2 and len(attempts.read_text()) - 1 in failing:
+                raise ValueError("secret")
+            return candidate.graph, candidate.parent_only_operations
+
+        monkeypatch.setattr(sys, "platform", platform)
+        events, dispatched = [], []
+        try:
+            outcome = [
+                (r.candidate_index, r.payload, r.attempt)
+                for r in evaluate(
+                    range(3),
+                    simulate,
+                    n_jobs=1,
+                    lifecycle_callback=events.append,
+                    pre_dispatch_callback=dispatched.append,
+                )
+            ]
+        except ProcessEvaluationError as error:
+            outcome = vars(error)
+        for event in events:
+            for own in ("worker_pid", "pending_count", "elapsed_simulation_seconds"):
+                event.pop(own, None)
+
+        def order(event):
+            return event["position"], event["attempt"], event["event"] != "started"
+
+        return outcome, sorted(events, key=order), sorted(dispatched, key=order)
+
+    monkeypatch.setattr(tarnwick, "_WINDOWS_INLINE_WARNED", False)
+    assert run("win32") == run("linux")
+    assert "Windows inline fallback" in caplog.text
