@@ -1,4 +1,5 @@
 # make test       set up, build, install, run the tests (TESTS=tests/... for a part of them)
+# make search     set up, build, install, and search a made-up market for signals
 # make sanitize   the same tests under the address and undefined-behaviour sanitizers
 # make bench      the benchmarks (BENCH=name for one of them)
 # make format     lay out all code; make check-format only looks
@@ -10,10 +11,13 @@ python := .venv/bin/python
 sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform/*.py') CMakeLists.txt pyproject.toml
 cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
 
-.PHONY: test sanitize bench format check-format clean
+.PHONY: test search sanitize bench format check-format clean
 
 test: build/installed
 	$(python) -m pytest $(TESTS)
+
+search: build/installed
+	PYTHONPATH=examples $(python) -m local_search
 
 build/installed: .venv/ready $(sources)
 	$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \

@@ -1,0 +1,74 @@
+"""The search: draw random signals, evaluate them in worker processes, learn, draw again."""
+
+from collections.abc import Callable
+from itertools import islice
+
+from quillmere.search_templates.halvaric import halvaric
+from quillmere.search_templates.tarnwick import (
+    CandidateEvaluation,
+    ProcessEvaluationConfig,
+    ProcessEvaluationResult,
+    evaluate_candidate_batch,
+)
+
+from .backtester import Backtester, Stats
+from .context import SearchContext
+from .lessons import learn
+from .signals import Signal, formula
+
+
+class NothingToDraw(Exception):
+    """The template draws no signal at all. Its log says why."""
+
+
+class Search:
+    """Holds every signal evaluated so far, under its formula, in the order of drawing."""
+
+    def __init__(
+        self,
+        context: SearchContext,
+        backtester: Backtester,
+        *,
+        workers: int | None = None,
+        stop_requested: Callable[[], bool] | None = None,
+    ):
+        self.signals: dict[str, Signal] = {}
+        self._context = context
+        self._backtester = backtester
+        self._graphs = halvaric(context)
+        self._workers = workers
+        self._stop_requested = stop_requested
+        self._worker_processes = []
+
+    def run_batch(self, size: int, on_progress: Callable[[int, int], None]) -> None:
+        """Draws `size` signals and evaluates the new ones among them."""
+        drawn = {formula(graph): graph for graph in islice(self._graphs, size)}
+        if not drawn:
+            raise NothingToDraw("no signal can be drawn from this vocabulary in this era")
+        new = [(text, graph) for text, graph in drawn.items() if text not in self.signals]
+        results: dict[int, Stats] = {}
+
+        def keep(result: ProcessEvaluationResult) -> None:
+            results[result.candidate_index] = result.payload
+            on_progress(len(results), len(new))
+
+        try:
+            evaluate_candidate_batch(
+                [CandidateEvaluation(index, graph) for index, (_, graph) in enumerate(new)],
+                self._simulate,
+                config=ProcessEvaluationConfig(
+                    n_jobs=self._workers,
+                    worker_processes=self._worker_processes,
+                    completed_result_callback=keep,
+                    stop_requested=self._stop_requested,
+                ),
+            )
+        finally:
+            # Also what was complete when a batch failed; and in order, whichever worker was first.
+            for index, stats in sorted(results.items()):
+                text, graph = new[index]
+                self.signals[text] = Signal(graph, stats)
+        self._context.analytics = learn(self.signals.values())
+
+    def _simulate(self, candidate: CandidateEvaluation) -> Stats:
+        return self._backtester.run_backtest(candidate.graph)

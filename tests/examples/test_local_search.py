@@ -1,0 +1,84 @@
+"""The example as its user runs it: a real search with forked workers."""
+
+import os
+import random
+import signal
+import subprocess
+import sys
+from pathlib import Path
+
+from local_search import context, search
+from local_search.__main__ import main
+from local_search.backtester import Backtester
+from local_search.context import EraConfig, SearchContext
+from local_search.lessons import GOOD_SHARPE
+from local_search.market import LEAN, make_market
+from local_search.signals import best
+
+SEED = 5
+
+
+def find_signals(*, lean=LEAN, batches=4, size=300, workers=4):
+    random.seed(SEED)
+    backtester = Backtester(make_market(SEED, lean=lean))
+    found = search.Search(SearchContext(backtester), backtester, workers=workers)
+    for _ in range(batches):
+        found.run_batch(size, lambda done, total: None)
+    return list(found.signals.values())
+
+
+def share_of_good(signals):
+    return sum(signal.stats.sharpe > GOOD_SHARPE for signal in signals) / len(signals)
+
+
+def test_finds_the_planted_effect_and_learns(monkeypatch):
+    signals = find_signals()
+    assert best(signals)[0].stats.unseen_sharpe > 25.0
+    assert best(find_signals(lean=0.0))[0].stats.unseen_sharpe < 10.0
+
+    monkeypatch.setattr(search, "learn", lambda signals: None)
+    assert share_of_good(signals) > 1.5 * share_of_good(find_signals())
+
+
+def test_the_number_of_workers_changes_nothing():
+    one, four = (find_signals(batches=2, size=100, workers=workers) for workers in (1, 4))
+    assert one == four
+
+
+def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):
+    monkeypatch.setattr(context, "EraConfig", lambda: EraConfig(max_depth=1))
+    monkeypatch.setattr(sys, "argv", ["local_search"])
+    monkeypatch.setattr(signal, "signal", lambda *_: None)
+    assert main() == 1
+    assert "no signal can be drawn" in capsys.readouterr().err
+
+
+def test_ctrl_c_shows_the_best_so_far_and_leaves_no_process():
+    run = subprocess.Popen(
+        [sys.executable, "-m", "local_search", "--batches", "1000", "--workers", "2"],
+        env={**os.environ, "PYTHONPATH": os.pathsep.join(sys.path)},
+        stdout=subprocess.PIPE,
+        text=True,
+        start_new_session=True,
+    )
+    try:
+        assert run.stdout.readline().startswith("batch 1 of 1000")
+        os.killpg(run.pid, signal.SIGINT)
+        rest, _ = run.communicate(timeout=30)
+        assert run.returncode == 0
+        assert "unseen  signal\n" in rest
+        assert processes_of_session(run.pid) == []
+    finally:
+        run.kill()
+
+
+def processes_of_session(session):
+    found = []
+    for stat in Path("/proc").glob("[0-9]*/stat"):
+        try:
+            fields = stat.read_text().rpartition(")")[2].split()
+        except (FileNotFoundError, ProcessLookupError):
+            continue
+        if int(fields[3]) == session:
+            found.append(stat.parent.name)
+    return found
