@@ -10,6 +10,7 @@ import subprocess
 import sys
 import time
 from contextlib import suppress
+from types import SimpleNamespace
 
 import pytest
 
@@ -162,3 +163,25 @@ def test_a_copied_facade_stands_for_the_same_process(own_worker):
     assert worker.daemon is False
     with pytest.raises(AttributeError, match="no attribute 'colour'"):
         _ = worker.colour
+
+
+def test_locks_are_taken_by_pid_and_released_when_one_cannot_be():
+    log = []
+
+    def worker(pid):
+        def acquire():
+            if pid is None:
+                raise KeyboardInterrupt
+            log.append(("acquire", pid))
+
+        lock = SimpleNamespace(acquire=acquire, release=lambda: log.append(("release", pid)))
+        authority = tarnwick._ProcessCleanupAuthority(None, process_pid=pid, lock=lock)
+        return SimpleNamespace(_quillmere_process_cleanup_authority=authority)
+
+    workers = [worker(30), worker(None), worker(7)]
+    with (
+        pytest.raises(KeyboardInterrupt),
+        tarnwick._locked_process_cleanup_authorities([*workers, *workers]),
+    ):
+        pytest.fail("entered without all locks")
+    assert log == [("acquire", 7), ("acquire", 30), ("release", 30), ("release", 7)]

@@ -56,10 +56,13 @@ Object error_with(Ref reason) {
 void raise_cleanup_error(Ref reason) { raise_object(error_with(reason)); }
 void raise_cleanup_error(Ref reason, Ref cause) { raise_from(cause, error_with(reason)); }
 
-Function<Object(Ref)> process_label{"_process_label(process)", [](Ref process) {
+Object name_of(Ref process) {
   const Object name = process.find_attr("name"_n);
-  return text(name ? name : Ref{process.type()}.attr("__name__"_n),
-              " (pid=", to_repr(process.attr_or("pid"_n, None)), ")");
+  return name ? name : Ref{process.type()}.attr("__name__"_n);
+}
+
+Function<Object(Ref)> process_label{"_process_label(process)", [](Ref process) {
+  return text(name_of(process), " (pid=", to_repr(process.attr_or("pid"_n, None)), ")");
 }};
 
 Function<Object(Ref)> process_cleanup_authority{"_process_cleanup_authority(process)",

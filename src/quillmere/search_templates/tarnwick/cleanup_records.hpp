@@ -14,6 +14,8 @@ host::Object make_process_cleanup_error();  // the class ProcessCleanupError
 [[noreturn]] void raise_cleanup_error(host::Ref reason);
 [[noreturn]] void raise_cleanup_error(host::Ref reason, host::Ref cause);
 
+host::Object name_of(host::Ref process);  // its own, or that of its type
+
 // "NAME (pid=PID)"
 extern host::Function<host::Object(host::Ref)> process_label;
 

@@ -8,9 +8,7 @@ using namespace host;
 
 namespace {
 
-bool is_ready(Ref sentinel) {
-  return bound("_wait_for_process_sentinels"_n)(make_list(sentinel), "timeout"_k = 0.0).truth();
-}
+bool is_ready(Ref sentinel) { return wait_for_sentinels(make_list(sentinel), 0.0).truth(); }
 
 double time_until(double deadline) { return waiting_time(deadline - monotonic()); }
 
@@ -49,9 +47,8 @@ Function<bool(Ref)> anchor_exit_unobserved{"_anchor_exit_unobserved(authority)",
   const Object sentinel = find_sentinel(anchor);
   if (!sentinel) return false;  // an anchor closes it only once it has been collected
   const auto ended = tolerate([&] { return is_ready(sentinel); }, [&](Ref error) {
-    const Object name = anchor.find_attr("name"_n);
-    warn("Could not inspect ownership-anchor sentinel during cleanup: %s: %s",
-         name ? name : Ref{anchor.type()}.attr("__name__"_n), error);
+    warn("Could not inspect ownership-anchor sentinel during cleanup: %s: %s", name_of(anchor),
+         error);
   });
   return !ended.value_or(false);
 }};
@@ -83,9 +80,8 @@ Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping{
     });
 
   while (pending.truth()) {
-    const auto ready = tolerate([&] {
-      return bound("_wait_for_process_sentinels"_n)(pending, "timeout"_k = time_until(deadline));
-    }, [&](Ref error) {
+    const auto wait = [&] { return wait_for_sentinels(pending, time_until(deadline)); };
+    const auto ready = tolerate(wait, [&](Ref error) {
       failures.push_back(text("failed to wait for process sentinels during ", phase, ": ", error));
     });
     if (!ready) break;

@@ -30,11 +30,7 @@ bool signal_group(Ref process, Ref sig, Ref owned_process_group) {
   const Object group = owned_process_group.attr("process_group_id"_n);
   const Object current = owned_process_group_identity_is_current(process, owned_process_group);
   if (current.is_none()) {
-    const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
-    const bool ended = process_exit_observed_without_reaping(process) == true;
-    if (reaped_anchor_proves_group_terminal(owned_process_group, deadline,
-                                            ended ? Py_True : Py_False))
-      return false;
+    if (is_proved_terminal(process, owned_process_group)) return false;
     fail(process, owned_process_group,
          "could not verify owned process-group identity for pgid=", group);
   }

@@ -52,11 +52,8 @@ Method<Object(Ref)> pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
   return recorded.is_none() ? worker.process.attr_or("pid"_n, None) : recorded;
 }};
 
-Method<Object(Ref)> name{"_OwnedWorkerProcess.name(self)", [](Ref self) {
-  const Worker worker{self};
-  const Object given = worker.process.find_attr("name"_n);
-  return given ? given : Ref{worker.process.type()}.attr("__name__"_n);
-}};
+Method<Object(Ref)> name{"_OwnedWorkerProcess.name(self)",
+                         [](Ref self) { return name_of(self.attr("_process"_n)); }};
 
 Method<Object(Ref)> sentinel{"_OwnedWorkerProcess.sentinel(self)",
                              [](Ref self) { return self.attr("_process"_n).attr("sentinel"_n); }};

@@ -1,5 +1,6 @@
 #include "reaped_group.hpp"
 
+#include "exit_observation.hpp"
 #include "outside.hpp"
 #include "process_table.hpp"
 
@@ -60,3 +61,10 @@ Function<bool(Ref, double, Ref)> reaped_anchor_proves_group_terminal{
   if (on_darwin()) return is_gone_before(deadline, *group, leader_exit_observed.is(Py_True));
   return on_linux() && !groups_without_live_member({*group}).empty();
 }};
+
+bool is_proved_terminal(Ref leader, Ref owned_process_group) {
+  const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
+  const bool ended = process_exit_observed_without_reaping(leader) == true;
+  return reaped_anchor_proves_group_terminal(owned_process_group, deadline,
+                                             ended ? Py_True : Py_False);
+}

@@ -8,5 +8,8 @@
 // (owned group, deadline, whether the leader is known to have ended)
 extern host::Function<bool(host::Ref, double, host::Ref)> reaped_anchor_proves_group_terminal;
 
+// The same with the usual deadline and what is known of the group's leader.
+bool is_proved_terminal(host::Ref leader, host::Ref owned_process_group);
+
 // Those of the groups that are proved so by one look at the process table, on Linux.
 std::set<long long> groups_without_live_member(const std::set<long long>& groups);

@@ -36,8 +36,6 @@ void collect_failure(Texts& failures, Step step) {
   }
 }
 
-double proof_deadline() { return monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n); }
-
 struct Target {
   Object process;
   Object authority;
@@ -47,6 +45,7 @@ struct Target {
   Texts exit_failures;     // always count
   Texts signal_failures;   // count only when the end is not proved
 
+  bool is_closed() const { return authority.attr("process_closed"_n).truth(); }
   bool has_group() const { return !group.is_none(); }
   bool has_anchor() const { return !authority.attr("anchor_process"_n).is_none(); }
   Object group_id() const { return has_group() ? group.attr("process_group_id"_n) : Object{None}; }
@@ -115,22 +114,15 @@ class Cleanup {
 
   void mark_terminal(Ref group_id) { checked(PySet_Add(terminal_groups_.get(), group_id.get())); }
 
-  bool is_proved_by_reaped_anchor(const Target& target) const {
-    const double deadline = proof_deadline();
-    const bool ended = process_exit_observed_without_reaping(target.process) == true;
-    return reaped_anchor_proves_group_terminal(target.group, deadline, ended ? Py_True : Py_False);
-  }
-
   bool needs_signal(const Target& target) {
-    const bool closed = target.authority.attr("process_closed"_n).truth();
-    if (closed && !anchor_exit_unobserved(target.authority)) return false;
+    if (target.is_closed() && !anchor_exit_unobserved(target.authority)) return false;
     if (target.seen_gone) return false;
     if (target.has_group() && is_terminal(target)) return false;
     const std::optional<bool> ended = process_exit_observed_without_reaping(target.process);
     if (!target.has_group()) return ended == false;
     // A group outlives its leader as long as anything else in it lives.
     if (ended == false || !target.has_anchor() || anchor_exit_unobserved(target.authority) ||
-        !is_proved_by_reaped_anchor(target))
+        !is_proved_terminal(target.process, target.group))
       return true;
     mark_terminal(target.group_id());
     return false;
@@ -181,7 +173,8 @@ class Cleanup {
       return;
     std::set<long long> groups;
     for (const Target& target : targets_)
-      if (target.has_group() && target.has_anchor()) groups.insert(to_integer(target.group_id()));
+      if (target.has_group() && target.has_anchor() && !target.is_closed())
+        groups.insert(to_integer(target.group_id()));
     if (groups.empty()) return;
     for (const long long group : groups_without_live_member(groups))
       mark_terminal(to_object(group));
@@ -195,10 +188,12 @@ class Cleanup {
       groups.push_back(target.group);
       all_proved = all_proved && is_terminal(target);
     }
-    if (!all_proved || !terminal_owned_process_groups.own())
+    if (!all_proved || !terminal_owned_process_groups.own()) {
+      const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
       for (const Object& group :
-           iterate(terminal_owned_process_groups(to_object(groups), proof_deadline())))
+           iterate(terminal_owned_process_groups(to_object(groups), deadline)))
         mark_terminal(group);
+    }
 
     // After an earlier attempt has collected everything, nothing of a group is left to be seen.
     for (const Target& target : targets_) {
@@ -206,7 +201,7 @@ class Cleanup {
         continue;
       const Object anchor = target.authority.attr("anchor_process"_n);
       if (anchor.attr_or("terminal_observed"_n, Py_False).truth() && target.has_group() &&
-          !is_terminal(target) && is_proved_by_reaped_anchor(target))
+          !is_terminal(target) && is_proved_terminal(target.process, target.group))
         mark_terminal(target.group_id());
     }
   }
