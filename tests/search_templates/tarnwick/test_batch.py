@@ -1,7 +1,9 @@
 """What a caller gets from a batch, however it ends."""
 
 import multiprocessing
+import os
 import sys
+import threading
 import time
 
 import pytest
@@ -153,6 +155,13 @@ def test_what_cannot_cross_between_the_processes(evaluate):
         ProcessEvaluationError, match="Refusal: <child exception detail suppressed>"
     ):
         evaluate([1], lambda candidate: Unpicklable(), n_jobs=1)
+
+
+def test_jobs_that_nobody_takes_leave_nothing_open(evaluate, wait_until):
+    before = len(os.listdir("/proc/self/fd")), threading.active_count()
+    with pytest.raises(ProcessEvaluationError):
+        evaluate(["x" * 100_000] * 9, lambda candidate: 1 / 0, n_jobs=2, max_retries=0)
+    wait_until(lambda: (len(os.listdir("/proc/self/fd")), threading.active_count()) == before)
 
 
 @pytest.mark.parametrize("failing", [[0], [0, 1]])

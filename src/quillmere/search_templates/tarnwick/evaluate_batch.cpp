@@ -134,6 +134,8 @@ void send_stop_messages(const Batch& batch) {
 }
 
 void close_queues(const Batch& batch) {
+  // The queue's thread may be stuck with jobs that nobody takes any more; this ends it.
+  batch.job_queue.attr("_reader"_n).call("close"_n);
   close_queue_for_cleanup(batch.job_queue, "job queue"_n);
   close_queue_for_cleanup(batch.result_queue, "result queue"_n);
   close_queue_for_cleanup(batch.started_queue, "started queue"_n);
@@ -170,6 +172,7 @@ Object outcome(const Batch& batch) {
 Object make_job_queue(Ref ctx, Ref errors) {
   const Object queue = ctx.call("Queue"_n);
   queue.call("cancel_join_thread"_n);
+  queue.set_attr("_ignore_epipe"_n, true);  // that nobody takes jobs any more is no job's error
   queue.set_attr("_on_queue_feeder_error"_n,
                  Closure<void(Ref, Ref)>::make("on_job_error(error, job)",
                                                [errors = Object{errors}](Ref error, Ref) {
