@@ -34,11 +34,15 @@ def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=N
     # Turns are taken in both, so that a busy moment of the machine hits them alike.
     take = (lambda call: seconds_once(call, fresh())) if fresh else seconds
     times = [(take(ours), take(other)) for _ in range(rounds)]
-    best_ours, best_other = (min(column) for column in zip(*times, strict=True))
-    ratio = best_other / best_ours
+    report(title, *(min(column) for column in zip(*times, strict=True)), target=target, name=name)
+
+
+def report(title, ours, other, *, target, name):
+    """Prints the comparison of two times in seconds."""
+    ratio = other / ours
     mark = "" if ratio >= target else "  BELOW TARGET"
     print(
         f"{title}: {ratio:.1f} times as fast as {name} (target {target:g});"
-        f" {best_ours * 1e6:,.0f} us against {best_other * 1e6:,.0f} us{mark}",
+        f" {ours * 1e6:,.0f} us against {other * 1e6:,.0f} us{mark}",
         flush=True,
     )
