@@ -22,9 +22,9 @@ std::optional<AnalyticsEntry> read_named_row(Ref row) {
   const Object zero = to_object(0);
   const double yield_rate = rate(row.item_or("yield_rate"_n, zero));
   const Object count = read_int(row.item_or("evaluation_count"_n, zero), zero);
-  std::vector<Object> functions, features;
-  (row.item_or("type"_n, None).equals("feature"_n) ? features : functions).push_back(name);
-  return AnalyticsEntry{1, std::move(functions), std::move(features), yield_rate, count};
+  if (row.item_or("type"_n, None).equals("feature"_n))
+    return AnalyticsEntry{1, make_list(), make_list(name), yield_rate, count};
+  return AnalyticsEntry{1, make_list(name), make_list(), yield_rate, count};
 }
 
 // The names that were evaluated together, and the numbers of their latest window.
@@ -47,13 +47,19 @@ std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
     features = valid_names(group.item(1));
     return true;
   });
-  if (!read || (functions.empty() && features.empty())) return std::nullopt;
+  if (!read || (!functions.truth() && !features.truth())) return std::nullopt;
 
   Object counted = row.find_attr("evaluation_count"_n);
   if (!counted) counted = window.attr_or("evaluation_count"_n, zero);
   count = read_int(counted, zero);
   if (saturated(count) <= 0) count = read_int(window.attr_or("evaluation_count"_n, zero), zero);
   return entry;
+}
+
+bool all_filled_texts(Ref list) {
+  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list.get()); ++i)
+    if (!is_filled_text(PyList_GET_ITEM(list.get(), i))) return false;
+  return true;
 }
 
 class EntrySteps : public Steps {
@@ -119,14 +125,19 @@ Function<Object(Ref)> analytics_entries{"_halvaric_analytics_entries(analytics)"
   return make_generator("_halvaric_analytics_entries", std::make_unique<EntrySteps>(analytics));
 }};
 
-Function<std::vector<Object>(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) {
-  std::vector<Object> valid;
+Function<Object(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) {
+  const Object valid = make_list();
   if (!PyList_Check(names.get()) && !PyTuple_Check(names.get()) && !PyAnySet_Check(names.get()))
     return valid;
+  if (PyList_CheckExact(names.get())) {
+    // Nearly always all of them are valid; then a slice is the whole answer.
+    Object first = Object::take(PyList_GetSlice(names.get(), 0, max_names_per_row));
+    if (all_filled_texts(first)) return first;
+  }
   long long left = max_names_per_row;
   for (const Object& name : iterate(names)) {
     if (left-- <= 0) break;
-    if (is_filled_text(name)) valid.push_back(name);
+    if (is_filled_text(name)) checked(PyList_Append(valid.get(), name.get()));
   }
   return valid;
 }};

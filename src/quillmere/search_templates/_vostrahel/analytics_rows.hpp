@@ -8,10 +8,9 @@
 
 namespace vostrahel {
 
-// How often this row counts (always once), its function names, its feature names, its yield rate,
-// its number of evaluations.
-using AnalyticsEntry = std::tuple<long long, std::vector<host::Object>, std::vector<host::Object>,
-                                  double, host::Object>;
+// How often this row counts (always once), the lists of its function names and of its feature
+// names, its yield rate, its number of evaluations.
+using AnalyticsEntry = std::tuple<long long, host::Object, host::Object, double, host::Object>;
 
 // The usable rows, one at a time; rows of another shape are passed over.
 class AnalyticsRows {
@@ -32,7 +31,7 @@ extern host::Function<host::Object(host::Ref)> current_analytics;
 // A generator of entries.
 extern host::Function<host::Object(host::Ref)> analytics_entries;
 
-// The texts among the first names of a group.
-extern host::Function<std::vector<host::Object>(host::Ref)> valid_names;
+// The texts among the first names of a group, as a new list.
+extern host::Function<host::Object(host::Ref)> valid_names;
 
 }  // namespace vostrahel

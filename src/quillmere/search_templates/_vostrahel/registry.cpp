@@ -3,17 +3,17 @@
 #include "numbers.hpp"
 #include "parameters.hpp"
 
-#include <optional>
-
 using namespace host;
 
 namespace vostrahel {
 
 namespace {
 
-// The registry's entry for a function, null when it knows none; nothing when this is no registry
-// that could be asked.
-std::optional<Object> find_entry(Ref registry, Ref name) {
+bool is_data(Ref parameter) { return parameter_type(parameter) == ParameterType::data; }
+
+}  // namespace
+
+std::optional<Object> find_registry_entry(Ref registry, Ref name) {
   const Object has = registry.attr_or("has"_n, None);
   const Object get_entry = registry.attr_or("get_entry"_n, None);
   if (!is_callable(has) || !is_callable(get_entry)) return std::nullopt;
@@ -22,9 +22,14 @@ std::optional<Object> find_entry(Ref registry, Ref name) {
   }).value_or(Object{});
 }
 
-bool is_data(Ref parameter) { return parameter_type(parameter) == ParameterType::data; }
-
-}  // namespace
+void complete_parameter(Ref parameter, Ref source) {
+  for (const Ref key :
+       {"default"_n, "min"_n, "max"_n, "required"_n, "choices"_n, "options"_n, "enum"_n}) {
+    if (!parameter.item_or(key, None).is_none()) continue;
+    const Object value = source.item_or(key, None);
+    if (!value.is_none()) parameter.set_item(key, value);
+  }
+}
 
 Function<Object(Ref)> runtime_registry{"_halvaric_runtime_registry(ctx)", [](Ref ctx) -> Object {
   return attempt({PyExc_Exception}, [ctx] {
@@ -36,7 +41,7 @@ Function<Object(Ref, Ref)> registry_safety_reason{
     "_halvaric_registry_safety_reason(name, registry)", [](Ref name, Ref registry) -> Object {
   // A registry that makes the classes itself is trusted with every function.
   if (registry.is_none() || is_callable(registry.attr_or("get_class"_n, None))) return None;
-  const std::optional<Object> entry = find_entry(registry, name);
+  const std::optional<Object> entry = find_registry_entry(registry, name);
   if (!entry) return None;
   if (!*entry) return "SDK runtime registry has no entry for function"_n;
   if (!entry->attr_or("factory"_n, None).is_none() || lazy_factory_resolves(*entry)) return None;
@@ -74,13 +79,7 @@ Function<Object(Ref, Ref)> merge_param_metadata{
     "_halvaric_merge_param_metadata(param, source_by_name)", [](Ref param, Ref source_by_name) {
   const Object merged = shallow_copy(param);
   const Object source = source_by_name.item_or(param.item_or("name"_n, ""_n), None);
-  if (source.is_none()) return merged;
-  for (const Ref key :
-       {"default"_n, "min"_n, "max"_n, "required"_n, "choices"_n, "options"_n, "enum"_n}) {
-    if (!merged.item_or(key, None).is_none()) continue;
-    const Object value = source.item_or(key, None);
-    if (!value.is_none()) merged.set_item(key, value);
-  }
+  if (!source.is_none()) complete_parameter(merged, source);
   return merged;
 }};
 
@@ -126,7 +125,7 @@ Function<Object(Ref, Ref)> registry_function_metadata{
   if (registry.is_none() || !PyDict_Check(fn.get())) return fn;
   const Object name = fn.item_or("name"_n, None);
   if (!is_filled_text(name)) return fn;
-  const Object entry = find_entry(registry, name).value_or(Object{});
+  const Object entry = find_registry_entry(registry, name).value_or(Object{});
   if (!entry) return fn;
 
   const Object merged = shallow_copy(fn);

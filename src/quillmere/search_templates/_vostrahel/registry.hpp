@@ -4,7 +4,16 @@
 
 #include "host/host.hpp"
 
+#include <optional>
+
 namespace vostrahel {
+
+// The registry's entry for a function, null when it knows none; nothing when this is no registry
+// that could be asked.
+std::optional<host::Object> find_registry_entry(host::Ref registry, host::Ref name);
+
+// Adds to a registry parameter what only the vocabulary's parameter of the same name tells.
+void complete_parameter(host::Ref parameter, host::Ref source);
 
 // The registry of a search context, or None.
 extern host::Function<host::Object(host::Ref)> runtime_registry;

@@ -4,6 +4,7 @@
 #include "parameters.hpp"
 #include "registry.hpp"
 #include "rotation_schema.hpp"
+#include "usual_rotation.hpp"
 
 using namespace host;
 
@@ -55,6 +56,11 @@ class Findings {
 };
 
 void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& findings) {
+  if (const Object spec = usual_rotation(entry, window_limit, node_limit, registry)) {
+    const Object name = spec.item("name"_n);
+    const Object reason = registry_safety_reason(name, registry);
+    return reason.is_none() ? findings.accept(spec) : findings.refuse(name, reason);
+  }
   if (!PyDict_Check(entry.get()))
     return findings.exclude("<function_entry>"_n, "function entry must be dict metadata"_n);
   const Object name = entry.item_or("name"_n, None);
@@ -88,6 +94,15 @@ void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& 
 
 }  // namespace
 
+bool is_retired_token(Ref name) {
+  return bound("_is_retired_runtime_transform_token_name"_n)(name).truth();
+}
+
+bool is_retired_module(Ref module_path) {
+  return bound("_is_retired_transform_package_module_path"_n)(module_path).truth() ||
+         bound("_is_retired_runtime_transform_module_path"_n)(module_path).truth();
+}
+
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> safe_rotations{
     "_signal_generation_safe_rotations(functions, window_limit=None, node_limit=None, "
     "registry=None, log_context=None, template_name='signal_generation', "
@@ -115,15 +130,13 @@ Function<std::tuple<Object, Object>(Ref, bool, Ref, Ref, Ref, Ref)> function_saf
 
 Function<bool(Ref, Ref)> is_runtime_transform{"_halvaric_runtime_transform_function(name, fn)",
                                               [](Ref name, Ref fn) {
-  if (bound("_is_retired_runtime_transform_token_name"_n)(name).truth()) return true;
+  if (is_retired_token(name)) return true;
   if (!PyDict_Check(fn.get())) return false;
   if (is_set(fn, "_halvaric_source_runtime_transform"_n)) return true;
 
   const Object declared = fn.item_or("module_path"_n, None);
   const Object module_path = declared.truth() ? to_text(declared) : Object{""_n};
-  if (bound("_is_retired_transform_package_module_path"_n)(module_path).truth() ||
-      bound("_is_retired_runtime_transform_module_path"_n)(module_path).truth())
-    return true;
+  if (is_retired_module(module_path)) return true;
 
   Object subfamily = fn.item_or("function_subfamily"_n, None);
   if (!subfamily.truth()) subfamily = fn.item_or("subfamily"_n, None);
