@@ -89,34 +89,44 @@ Function<bool(Ref, Ref)> contains_token{
   return found;
 }};
 
-// The parts of a module path; a package's own `__init__` counts as the package.
-Object path_parts(Ref module_path) {
-  const Object path = module_path.truth() ? to_text(module_path) : to_object("");
-  const Object bare = path.call("removesuffix"_n, ".__init__");
-  return Object::take(PySequence_Tuple(bare.call("split"_n, ".").get()));
+bool ends_with(Ref text, Ref end) {
+  return checked(PyUnicode_Tailmatch(text.get(), end.get(), 0, PY_SSIZE_T_MAX, 1)) != 0;
+}
+
+// Whether the last parts of a module path are these; `whole` when there may be no others. A
+// package's own `__init__` counts as the package.
+bool ends_with_parts(Ref module_path, Ref expected, bool whole) {
+  Object path = module_path.truth() ? to_text(module_path) : Object{""_n};
+  if (ends_with(path, ".__init__"_n)) path = path.call("removesuffix"_n, ".__init__"_n);
+  const Py_ssize_t length = expected.size();
+  // Most paths differ in the last part already.
+  if (length > 0 && !ends_with(path, expected.item(length - 1))) return false;
+  const Object parts = Object::take(PySequence_Tuple(path.call("split"_n, "."_n).get()));
+  const Py_ssize_t count = parts.size();
+  if (whole ? count != length : count < length) return false;
+  return Object::take(PyTuple_GetSlice(parts.get(), count - length, count)).equals(expected);
 }
 
 Function<bool(Ref)> is_source_runtime_transform{
     "is_retired_source_runtime_transform_module(module_path)\n"
     "Return whether a module path is the retired source-tree transform module.",
-    [](Ref module_path) { return path_parts(module_path).equals(source_runtime_transform); }};
+    [](Ref module_path) {
+  return ends_with_parts(module_path, source_runtime_transform.get(), true);
+}};
 
 Function<bool(Ref)> is_runtime_transform_path{
     "is_retired_runtime_transform_module_path(module_path)\n"
     "Return whether a module path ends at the retired runtime-transform module.",
     [](Ref module_path) {
-  const Object parts = path_parts(module_path);
-  const Object suffix = runtime_transform_suffix;
-  const Py_ssize_t count = PyTuple_GET_SIZE(parts.get());
-  const Py_ssize_t length = PyObject_Size(suffix.get());
-  return count >= length &&
-         Object::take(PyTuple_GetSlice(parts.get(), count - length, count)).equals(suffix);
+  return ends_with_parts(module_path, runtime_transform_suffix.get(), false);
 }};
 
 Function<bool(Ref)> is_transform_package{
     "is_retired_transform_package_module_path(module_path)\n"
     "Return whether a module path names the retired transform package.",
-    [](Ref module_path) { return path_parts(module_path).equals(retired_transform_package); }};
+    [](Ref module_path) {
+  return ends_with_parts(module_path, retired_transform_package.get(), true);
+}};
 
 Object frozen_set(const Object& items) { return Object::take(PyFrozenSet_New(items.get())); }
 
