@@ -13,22 +13,20 @@ namespace host {
 namespace {
 
 template <class Word>
-Word load(const char* from) {
+Word load(const void* from) {
   Word word;
   std::memcpy(&word, from, sizeof word);
   return word;
 }
 
-// Whether one of eight ASCII characters may be a control character, a quotation mark or a
-// backslash.
+// Whether one of eight characters may need an escape: a control character, a quotation mark, a
+// backslash, DEL, or what is no ASCII character. Each term sets the highest bit of such a byte.
 bool may_need_escape(std::uint64_t characters) {
   constexpr std::uint64_t ones = 0x0101010101010101;
-  const auto below = [](std::uint64_t bytes, unsigned limit) {
-    return (bytes - ones * limit) & ~bytes;
-  };
-  return (below(characters, 0x20) | below(characters ^ (ones * '"'), 1) |
-          below(characters ^ (ones * '\\'), 1) | below(characters ^ (ones * 0x7f), 1)) &
-         (ones * 0x80);
+  const std::uint64_t found = (characters - ones * 0x20) | ((characters ^ (ones * '"')) - ones) |
+                              ((characters ^ (ones * '\\')) - ones) | (characters + ones) |
+                              characters;
+  return (found & (ones * 0x80)) != 0;
 }
 
 char* write_escape(char* to, unsigned unit) {
@@ -119,216 +117,232 @@ char* write_double(char* to, double value) {
   return std::copy(rest, static_cast<const char*>(mantissa_end), to);
 }
 
+bool stands_before(PyObject* left, PyObject* right) {
+  if (!PyUnicode_IS_COMPACT_ASCII(left) || !PyUnicode_IS_COMPACT_ASCII(right))
+    return PyUnicode_Compare(left, right) < 0;
+  const auto* const left_text = static_cast<const char*>(PyUnicode_DATA(left));
+  const auto* const right_text = static_cast<const char*>(PyUnicode_DATA(right));
+  if (*left_text != *right_text) return *left_text < *right_text;
+  const Py_ssize_t left_size = PyUnicode_GET_LENGTH(left);
+  const Py_ssize_t right_size = PyUnicode_GET_LENGTH(right);
+  const int order = std::memcmp(left_text, right_text, std::min(left_size, right_size));
+  return order != 0 ? order < 0 : left_size < right_size;
+}
+
 struct Member {
   PyObject* key;
   PyObject* value;
 };
 
-bool stands_before(const Member& left, const Member& right) {
-  if (!PyUnicode_IS_COMPACT_ASCII(left.key) || !PyUnicode_IS_COMPACT_ASCII(right.key))
-    return PyUnicode_Compare(left.key, right.key) < 0;
-  const auto text = [](PyObject* key) { return static_cast<const char*>(PyUnicode_DATA(key)); };
-  if (*text(left.key) != *text(right.key)) return *text(left.key) < *text(right.key);
-  const Py_ssize_t left_size = PyUnicode_GET_LENGTH(left.key);
-  const Py_ssize_t right_size = PyUnicode_GET_LENGTH(right.key);
-  const int order = std::memcmp(text(left.key), text(right.key), std::min(left_size, right_size));
-  return order != 0 ? order < 0 : left_size < right_size;
-}
-
-// Every value is written with a comma behind it, which the end of its container replaces.
+// Every function writes from `to` on and gives the new end, or null for what it cannot write. A
+// value has a comma behind it, which the end of its container replaces.
 class Writer {
  public:
   explicit Writer(JsonStyle style) : style_(style), thread_(PyThreadState_Get()) {}
 
-  bool write(PyObject* value) {
-    PyTypeObject* const type = Py_TYPE(value);
-    if (type == &PyUnicode_Type) return write_text(value, ',');
-    if (type == &PyDict_Type) return write_nested(value, &Writer::write_dict);
-    if (type == &PyList_Type || type == &PyTuple_Type)
-      return write_nested(value, &Writer::write_items);
-    if (type == &PyFloat_Type) return write_float(PyFloat_AS_DOUBLE(value));
-    if (type == &PyLong_Type) return write_integer(value);
-    if (value == Py_None) return add("null,");
-    if (value == Py_True) return add("true,");
-    if (value == Py_False) return add("false,");
-    return false;
-  }
-
-  JsonText finish() {
-    const std::size_t size = to_ - data_.get() - 1;
-    return {std::move(data_), size};
+  std::optional<JsonText> write_all(PyObject* value) {
+    const char* const end = write(value, nullptr);
+    if (end == nullptr) return std::nullopt;
+    const std::size_t size = end - data_.get() - 1;
+    return JsonText{std::move(data_), size};
   }
 
  private:
-  void make_room(std::size_t size) {
-    if (static_cast<std::size_t>(end_ - to_) < size) grow(size);
+  char* write(PyObject* value, char* to) {
+    PyTypeObject* const type = Py_TYPE(value);
+    if (type == &PyUnicode_Type) return write_text(value, ',', to);
+    if (type == &PyDict_Type) return write_nested<&Writer::write_dict>(value, to);
+    if (type == &PyList_Type || type == &PyTuple_Type)
+      return write_nested<&Writer::write_items>(value, to);
+    if (type == &PyFloat_Type) return write_float(PyFloat_AS_DOUBLE(value), to);
+    if (type == &PyLong_Type) return write_integer(value, to);
+    if (value == Py_None) return add("null,", to);
+    if (value == Py_True) return add("true,", to);
+    if (value == Py_False) return add("false,", to);
+    return nullptr;
   }
 
-  void grow(std::size_t size) {
-    const std::size_t used = to_ - data_.get();
-    const std::size_t capacity = 2 * used + size + 4000;
+  char* make_room(std::size_t size, char* to) {
+    return static_cast<std::size_t>(end_ - to) < size ? grow(size, to) : to;
+  }
+
+  char* grow(std::size_t size, const char* to) {
+    const std::size_t used = to - data_.get();
+    const std::size_t capacity = 2 * used + size + 16000;
     std::unique_ptr<char[]> larger{new char[capacity]};
     std::copy_n(data_.get(), used, larger.get());
     data_ = std::move(larger);
-    to_ = data_.get() + used;
     end_ = data_.get() + capacity;
+    return data_.get() + used;
   }
 
-  bool add(std::string_view text) {
-    make_room(text.size());
-    to_ = std::copy(text.begin(), text.end(), to_);
-    return true;
+  char* add(std::string_view text, char* to) {
+    return std::copy(text.begin(), text.end(), make_room(text.size(), to));
   }
 
-  bool write_text(PyObject* value, char separator) {
+  char* write_text(PyObject* value, char separator, char* to) {
     const Py_ssize_t size = PyUnicode_GET_LENGTH(value);
-    const int kind = PyUnicode_KIND(value);
-    const void* const data = PyUnicode_DATA(value);
-    make_room(size * (kind == PyUnicode_4BYTE_KIND ? 12 : 6) + 3);
-    char* to = to_;
+    switch (PyUnicode_KIND(value)) {
+      case PyUnicode_1BYTE_KIND:
+        return write_characters(PyUnicode_1BYTE_DATA(value), size, separator, to);
+      case PyUnicode_2BYTE_KIND:
+        return write_characters(PyUnicode_2BYTE_DATA(value), size, separator, to);
+      default:
+        return write_characters(PyUnicode_4BYTE_DATA(value), size, separator, to);
+    }
+  }
+
+  template <class Character>
+  char* write_characters(const Character* text, Py_ssize_t size, char separator, char* to) {
+    to = make_room(size * (sizeof(Character) == 4 ? 12 : 6) + 3, to);
     *to++ = '"';
     Py_ssize_t at = 0;
-    if (PyUnicode_IS_ASCII(value)) at = copy_plain(static_cast<const char*>(data), size, to);
+    if constexpr (sizeof(Character) == 1) at = copy_plain(text, size, to);
+    to += at;
     for (; at < size; ++at) {
-      const Py_UCS4 character = PyUnicode_READ(kind, data, at);
-      if (!style_.ascii && Py_UNICODE_IS_SURROGATE(character)) return false;
-      to = write_character(to, character, style_.ascii);
+      if (!style_.ascii && Py_UNICODE_IS_SURROGATE(text[at])) return nullptr;
+      to = write_character(to, text[at], style_.ascii);
     }
     *to++ = '"';
     *to++ = separator;
-    to_ = to;
-    return true;
+    return to;
   }
 
-  // Copies as far as it is sure that nothing needs an escape; the last word overlaps the one
-  // before it.
-  static Py_ssize_t copy_plain(const char* text, Py_ssize_t size, char*& to) {
+  // Copies as far as it is sure that nothing needs an escape, and says how far that was. The last
+  // word overlaps the one before it.
+  static Py_ssize_t copy_plain(const unsigned char* text, Py_ssize_t size, char* to) {
     if (size >= 8) {
       for (Py_ssize_t at = 0;; at = std::min(at + 8, size - 8)) {
         const auto word = load<std::uint64_t>(text + at);
-        if (may_need_escape(word)) return to += at, at;
+        if (may_need_escape(word)) return at;
         std::memcpy(to + at, &word, 8);
-        if (at == size - 8) break;
+        if (at == size - 8) return size;
       }
-    } else if (size >= 4) {
-      const auto first = load<std::uint32_t>(text);
-      const auto last = load<std::uint32_t>(text + size - 4);
-      if (may_need_escape(std::uint64_t{last} << 32 | first)) return 0;
-      std::memcpy(to, &first, 4);
-      std::memcpy(to + size - 4, &last, 4);
-    } else {
-      return 0;
     }
-    to += size;
+    if (size < 4) return 0;
+    const auto first = load<std::uint32_t>(text);
+    const auto last = load<std::uint32_t>(text + size - 4);
+    if (may_need_escape(std::uint64_t{last} << 32 | first)) return 0;
+    std::memcpy(to, &first, 4);
+    std::memcpy(to + size - 4, &last, 4);
     return size;
   }
 
-  bool write_float(double value) {
+  char* write_float(double value, char* to) {
     if (std::isfinite(value)) {
-      make_room(32);
-      to_ = write_double(to_, value);
-      *to_++ = ',';
-      return true;
+      to = write_double(make_room(32, to), value);
+      *to++ = ',';
+      return to;
     }
-    if (style_.non_finite == NonFinite::refused) return false;
+    if (style_.non_finite == NonFinite::refused) return nullptr;
     const std::string_view quote = style_.non_finite == NonFinite::quoted ? "\"" : "";
-    add(quote);
-    add(std::isnan(value) ? "NaN" : value > 0 ? "Infinity" : "-Infinity");
-    add(quote);
-    return add(",");
+    to = add(quote, to);
+    to = add(std::isnan(value) ? "NaN" : value > 0 ? "Infinity" : "-Infinity", to);
+    return add(",", add(quote, to));
   }
 
-  bool write_integer(PyObject* value) {
+  char* write_integer(PyObject* value, char* to) {
     int overflow = 0;
     const long long number = PyLong_AsLongLongAndOverflow(value, &overflow);
     if (overflow == 0) {
-      make_room(24);
-      to_ = std::to_chars(to_, end_, number).ptr;
-      *to_++ = ',';
-      return true;
+      to = make_room(24, to);
+      to = std::to_chars(to, end_, number).ptr;
+      *to++ = ',';
+      return to;
     }
     const Object digits = Object::adopt(PyLong_Type.tp_repr(value));
     if (!digits) {
       PyErr_Clear();
-      return false;
+      return nullptr;
     }
-    add(utf8(digits));
-    return add(",");
+    return add(",", add(utf8(digits), to));
   }
 
-  bool write_nested(PyObject* value, bool (Writer::*write)(PyObject*)) {
-    if (thread_->c_recursion_remaining <= 0) return false;
+  template <char* (Writer::*write)(PyObject*, char*)>
+  char* write_nested(PyObject* value, char* to) {
+    if (thread_->c_recursion_remaining <= 0) return nullptr;
     --thread_->c_recursion_remaining;
-    const bool written = (this->*write)(value);
+    char* const end = (this->*write)(value, to);
     ++thread_->c_recursion_remaining;
-    return written;
+    return end;
   }
 
-  void close(char bracket) {
-    make_room(2);
-    if (to_[-1] == ',') --to_;
-    *to_++ = bracket;
-    *to_++ = ',';
+  char* open(char bracket, char* to) {
+    to = make_room(1, to);
+    *to++ = bracket;
+    return to;
   }
 
-  bool write_items(PyObject* value) {
+  char* close(char bracket, char* to) {
+    to = make_room(2, to);
+    if (to[-1] == ',') --to;
+    *to++ = bracket;
+    *to++ = ',';
+    return to;
+  }
+
+  char* write_items(PyObject* value, char* to) {
     const Py_ssize_t size = PySequence_Fast_GET_SIZE(value);
     PyObject* const* const items = PySequence_Fast_ITEMS(value);
-    add("[");
+    to = open('[', to);
     for (Py_ssize_t at = 0; at < size; ++at)
-      if (!write(items[at])) return false;
-    close(']');
-    return true;
+      if ((to = write(items[at], to)) == nullptr) return nullptr;
+    return close(']', to);
   }
 
-  bool write_dict(PyObject* value) {
+  char* write_dict(PyObject* value, char* to) {
     constexpr Py_ssize_t few = 8;
-    if (PyDict_GET_SIZE(value) > few) return write_large_dict(value);
+    const Py_ssize_t size = PyDict_GET_SIZE(value);
+    if (size > few) return write_large_dict(value, to);
     Member members[few];
-    Member* end = members;
-    Member member;
-    for (Py_ssize_t position = 0; PyDict_Next(value, &position, &member.key, &member.value);) {
-      if (Py_TYPE(member.key) != &PyUnicode_Type) return false;
-      Member* at = end++;
-      for (; at != members && stands_before(member, at[-1]); --at) *at = at[-1];
-      *at = member;
+    Member* const end = members + size;
+    PyObject* key = nullptr;
+    PyObject* item = nullptr;
+    Py_ssize_t position = 0;
+    for (Member* next = members; next != end; ++next) {
+      PyDict_Next(value, &position, &key, &item);
+      if (Py_TYPE(key) != &PyUnicode_Type) return nullptr;
+      Member* at = next;
+      for (; at != members && stands_before(key, at[-1].key); --at) *at = at[-1];
+      *at = {key, item};
     }
-    return write_members(members, end);
+    return write_members(members, end, to);
   }
 
-  bool write_large_dict(PyObject* value) {
+  char* write_large_dict(PyObject* value, char* to) {
     std::vector<Member> members;
     members.reserve(PyDict_GET_SIZE(value));
-    Member member;
-    for (Py_ssize_t position = 0; PyDict_Next(value, &position, &member.key, &member.value);) {
-      if (Py_TYPE(member.key) != &PyUnicode_Type) return false;
-      members.push_back(member);
+    PyObject* key = nullptr;
+    PyObject* item = nullptr;
+    for (Py_ssize_t position = 0; PyDict_Next(value, &position, &key, &item);) {
+      if (Py_TYPE(key) != &PyUnicode_Type) return nullptr;
+      members.push_back({key, item});
     }
-    std::sort(members.begin(), members.end(), stands_before);
-    return write_members(members.data(), members.data() + members.size());
+    std::sort(members.begin(), members.end(), [](const Member& left, const Member& right) {
+      return stands_before(left.key, right.key);
+    });
+    return write_members(members.data(), members.data() + members.size(), to);
   }
 
-  bool write_members(const Member* member, const Member* end) {
-    add("{");
-    for (; member != end; ++member)
-      if (!write_text(member->key, ':') || !write(member->value)) return false;
-    close('}');
-    return true;
+  char* write_members(const Member* member, const Member* end, char* to) {
+    to = open('{', to);
+    for (; member != end; ++member) {
+      if ((to = write_text(member->key, ':', to)) == nullptr) return nullptr;
+      if ((to = write(member->value, to)) == nullptr) return nullptr;
+    }
+    return close('}', to);
   }
 
   JsonStyle style_;
   PyThreadState* thread_;
   std::unique_ptr<char[]> data_;
-  char* to_ = nullptr;
   char* end_ = nullptr;
 };
 
 }  // namespace
 
 std::optional<JsonText> plain_json(Ref value, JsonStyle style) {
-  Writer writer{style};
-  if (!writer.write(value.get())) return std::nullopt;
-  return writer.finish();
+  return Writer{style}.write_all(value.get());
 }
 
 Object dump_json(Ref value, JsonStyle style) {
