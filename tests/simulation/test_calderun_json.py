@@ -54,8 +54,11 @@ def random_graph(rng, shared, depth=0):
         )
 
     def number():
-        if rng.random() < 0.5:
+        kind = rng.randrange(3)
+        if kind == 0:
             return rng.choice([0.0, -0.0, 5e-324, 1e-5, 1e-4, 0.1, 1e15, 1e16, 1e22, 123.25])
+        if kind == 1:
+            return round(rng.uniform(-1, 1) * 10 ** rng.randrange(14), rng.randrange(6))
         bits = struct.unpack("d", rng.randbytes(8))[0]
         return bits if math.isfinite(bits) else 0.5
 
@@ -63,7 +66,7 @@ def random_graph(rng, shared, depth=0):
     if kind == 0:
         return rng.choice([None, True, False])
     if kind == 1:
-        return rng.randrange(-(10 ** rng.randrange(1, 40)), 10**20)
+        return rng.choice([1, -1]) * rng.randrange(10 ** rng.randrange(1, 40))
     if kind == 2:
         return number()
     if kind == 3:

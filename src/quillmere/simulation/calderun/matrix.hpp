@@ -24,13 +24,14 @@ struct Tally {
   void add(Number value) {
     const auto is_finite = value - value == Number{};
     finite += is_finite ? Count{} + 1 : Count{};
-    smallest = (is_finite & (value < smallest)) ? value : smallest;
-    largest = (is_finite & (value > largest)) ? value : largest;
+    const Number low = is_finite ? value : Number{} + infinity;
+    const Number high = is_finite ? value : Number{} - infinity;
+    smallest = low < smallest ? low : smallest;
+    largest = high > largest ? high : largest;
 
     const Number term = is_finite ? value : Number{};
     const Number total = sum + term;
-    const auto sum_leads = magnitude(sum) >= magnitude(term);
-    error += ((sum_leads ? sum : term) - total) + (sum_leads ? term : sum);
+    error += magnitude(sum) >= magnitude(term) ? (sum - total) + term : (term - total) + sum;
     sum = total;
   }
 
