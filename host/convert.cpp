@@ -10,7 +10,10 @@ double to_double(Ref value) {
   return PyFloat_AS_DOUBLE(Object::take(PyNumber_Float(value.get())).get());
 }
 
-Object to_text(Ref value) { return Object::take(PyObject_Str(value.get())); }
+Object to_text(Ref value) {
+  return PyUnicode_CheckExact(value.get()) ? Object{value}
+                                           : Object::take(PyObject_Str(value.get()));
+}
 
 Object to_repr(Ref value) { return Object::take(PyObject_Repr(value.get())); }
 
