@@ -69,6 +69,17 @@ def test_every_graph_keeps_the_limits_of_its_era():
     assert 90 <= max(lookbacks) <= 160
 
 
+def test_a_name_under_two_families_takes_features_by_either():
+    entry = {"name": "both", "function_type": "rotation", "param_schema": {"x": {"type": "data"}}}
+    context = make_context()
+    context._backtester.registry = None
+    context.vocabulary["functions"] = [
+        entry | {"function_family": family} for family in ("arithmetic", "volume")
+    ]
+    features = {name for graph in draw(context, 200) for name in names(graph, "feature")}
+    assert features == set(FEATURES)
+
+
 def test_the_same_seed_draws_the_same_graphs_in_another_process():
     script = "import test_halvaric as t; print(t.digest(t.draw(t.make_context(), 500)))"
     paths = [os.path.dirname(__file__), *sys.path]

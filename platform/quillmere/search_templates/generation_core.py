@@ -40,6 +40,9 @@ def generate_random_signal_expression(
             name = draw(func_names, func_weights)
         spec = func_specs[name]
         family = _feature_family_for_rotation(spec["function_family"])
+        if levels == 2 and family not in feature_names_by_family:
+            # The name is declared twice, and is a leaf name by its other family.
+            family = _HALVARIC_ANY_FEATURE_FAMILY
         fewest = 1 if family in feature_names_by_family else 2
 
         inputs = len(spec["data_params"])
