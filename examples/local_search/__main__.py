@@ -17,11 +17,22 @@ from .search import NothingToDraw, Search
 BATCH_SIZE = 300
 
 
+def positive(text: str) -> int:
+    number = int(text)
+    if number < 1:
+        raise ValueError
+    return number
+
+
 def main() -> int:
     parser = argparse.ArgumentParser(prog="local_search", description=__doc__)
     parser.add_argument("--seed", type=int, default=1, help="of the market and of the search")
-    parser.add_argument("--batches", type=int, default=10, help=f"of {BATCH_SIZE} random signals")
-    parser.add_argument("--workers", type=int, help="processes (default: one for each processor)")
+    parser.add_argument(
+        "--batches", type=positive, default=10, help=f"of {BATCH_SIZE} random signals"
+    )
+    parser.add_argument(
+        "--workers", type=positive, help="processes (default: one for each processor)"
+    )
     options = parser.parse_args()
 
     stop = threading.Event()

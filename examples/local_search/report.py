@@ -1,5 +1,6 @@
 """What the search shows: how far it is, and in the end what it found."""
 
+import shutil
 import sys
 from collections.abc import Collection
 
@@ -34,7 +35,10 @@ class Progress:
         return f"batch {self._batch} of {self._batches}"
 
     def _rewrite_line(self, text: str) -> None:
-        print(f"\r\x1b[K{text}", end="", flush=True)
+        # A wrapped line could not be rewritten. The cursor waits at its start, where a log line
+        # or the table then takes its place.
+        width = shutil.get_terminal_size().columns - 1
+        print(f"\r\x1b[K{text[:width]}", end="\r", flush=True)
 
 
 def print_best(signals: Collection[Signal]) -> None:
