@@ -65,36 +65,25 @@ Object unmeasured_record(const Object& malformed, const Object& blocker) {
                    "truncated_count"_k = None, "stale_count"_k = None, "blocker"_k = blocker);
 }
 
-// The record of one matrix column, and how many rows ended before it.
-struct MatrixColumn {
-  Object record;
-  Py_ssize_t missing;
-};
-struct MatrixColumns {
-  Py_ssize_t rows;
-  std::vector<MatrixColumn> columns;
-};
-
 [[noreturn]] void refuse_unlabelled() {
   refuse("matrix contains columns without declared column labels");
 }
 
-MatrixColumns columns_of_array(const MatrixMeasures& matrix, std::size_t labels) {
+std::vector<Object> records_of_array(const MatrixMeasures& matrix, std::size_t labels) {
   if (matrix.rows > 0 && matrix.columns.size() > labels) refuse_unlabelled();
-  MatrixColumns result{matrix.rows, {}};
-  for (std::size_t at = 0; at < labels; ++at) {
-    if (at < matrix.columns.size())
-      result.columns.push_back({series_record(matrix.rows, 0, 0, matrix.columns[at]), 0});
-    else
-      result.columns.push_back({inventory_record(make_list()), matrix.rows});
-  }
-  return result;
+  std::vector<Object> records;
+  for (std::size_t at = 0; at < labels; ++at)
+    records.push_back(at < matrix.columns.size()
+                          ? series_record(matrix.rows, 0, 0, matrix.columns[at])
+                          : series_record(matrix.rows, 0, matrix.rows, {}));
+  return records;
 }
 
-MatrixColumns columns_of_rows(Ref matrix, std::size_t labels) {
+// Where a row ends early, the columns behind its end count a malformed value.
+std::vector<Object> records_of_rows(Ref matrix, std::size_t labels) {
   if (!is_series(matrix)) refuse("matrix must be a two-dimensional sequence");
-  std::vector<Object> cells;
-  for (std::size_t at = 0; at < labels; ++at) cells.push_back(make_list());
+  std::vector<Object> columns;
+  for (std::size_t at = 0; at < labels; ++at) columns.push_back(make_list());
   Py_ssize_t rows = 0;
   for (const Object& row : iterate(matrix)) {
     if (!is_series(row)) refuse("matrix rows must be sequences");
@@ -102,20 +91,24 @@ MatrixColumns columns_of_rows(Ref matrix, std::size_t labels) {
     std::size_t at = 0;
     for (const Object& cell : iterate(row)) {
       if (at == labels) refuse_unlabelled();
-      checked(PyList_Append(cells[at++].get(), cell.get()));
+      checked(PyList_Append(columns[at++].get(), cell.get()));
     }
   }
-  MatrixColumns result{rows, {}};
-  for (const Object& column : cells)
-    result.columns.push_back({inventory_record(column), rows - PyList_GET_SIZE(column.get())});
-  return result;
+  std::vector<Object> records;
+  for (const Object& column : columns) {
+    const Object& record = records.emplace_back(inventory_record(column));
+    const Py_ssize_t missing = rows - PyList_GET_SIZE(column.get());
+    record.set_item("row_count"_n, rows);
+    record.set_item("malformed_count"_n, to_integer(record.item("malformed_count"_n)) + missing);
+  }
+  return records;
 }
 
-MatrixColumns columns_of_matrix(Ref matrix, std::size_t labels) {
+std::vector<Object> records_of_matrix(Ref matrix, std::size_t labels) {
   if (inventory_record.own())
-    if (const auto measured = measure_matrix(matrix)) return columns_of_array(*measured, labels);
+    if (const auto measured = measure_matrix(matrix)) return records_of_array(*measured, labels);
   const Object to_list = matrix.find_attr("tolist"_n);
-  return columns_of_rows(to_list ? to_list() : Object{matrix}, labels);
+  return records_of_rows(to_list ? to_list() : Object{matrix}, labels);
 }
 
 void set_given_count(Ref record, Ref field, Ref counts, Ref label) {
@@ -169,13 +162,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> build_matrix_column_inventory{
   const Object labels = validate_expected_columns(column_labels);
   const Object expected =
       expected_columns.is_none() ? labels : validate_expected_columns(expected_columns);
-  const auto [rows, columns] = columns_of_matrix(matrix, PyList_GET_SIZE(labels.get()));
+  const auto columns = records_of_matrix(matrix, PyList_GET_SIZE(labels.get()));
   const Object records = make_dict();
   auto column = columns.begin();
   for (const Object& label : iterate(labels)) {
-    const auto& [record, missing] = *column++;
-    record.set_item("row_count"_n, rows);
-    record.set_item("malformed_count"_n, to_integer(record.item("malformed_count"_n)) + missing);
+    const Object& record = *column++;
     set_given_count(record, "truncated_count"_n, truncated_counts, label);
     set_given_count(record, "stale_count"_n, stale_counts, label);
     records.set_item(label, record);
