@@ -50,8 +50,7 @@ def test_a_stopped_watchdog_is_gone_even_if_it_does_not_obey():
             if freeze:
                 os.kill(watchdog, signal.SIGSTOP)
             tarnwick._stop_worker_watchdog(watchdog)
-            with pytest.raises(ChildProcessError):
-                os.waitpid(watchdog, os.WNOHANG)
+            assert not os.path.exists(f"/proc/{watchdog}")
         tarnwick._stop_worker_watchdog(watchdog)  # collected already: nothing to do
 
     assert in_child(stop_it) == 0

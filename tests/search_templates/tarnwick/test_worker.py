@@ -68,6 +68,19 @@ def test_what_ends_a_worker_leaves_no_answer(start_worker, message, exit_code):
     assert worker.answers.empty()
 
 
+def test_a_candidate_that_waits_for_its_children_sees_no_others(start_worker):
+    def simulate(candidate):
+        child = os.fork()
+        if child == 0:
+            os._exit(0)
+        return os.wait()[0] == child
+
+    worker = start_worker(simulate)
+    for position in range(50):
+        worker.jobs.put(job(position, "graph"))
+    assert all(worker.answers.get(timeout=10)[6] for _ in range(50))
+
+
 def test_a_killed_idle_worker_does_not_take_the_job_queue_along(start_worker):
     first = start_worker(lambda candidate: candidate.graph)
     idle = [first] + [start_worker(lambda c: c.graph, jobs=first.jobs) for _ in range(3)]

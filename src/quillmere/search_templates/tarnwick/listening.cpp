@@ -3,10 +3,9 @@
 #include "cleanup_records.hpp"
 #include "messages.hpp"
 #include "outside.hpp"
+#include "waiting.hpp"
 #include "worker_pool.hpp"
 
-#include <poll.h>
-#include <cmath>
 #include <functional>
 
 using namespace host;
@@ -29,22 +28,6 @@ struct ReadingEnd {
   int descriptor;
   std::function<bool()> arrived;
 };
-
-// Waits until one of the ends can be read, a signal comes or the time is over.
-void wait_for(std::vector<pollfd>& ends, double timeout) {
-  const int milliseconds = static_cast<int>(std::ceil(timeout * 1000.0));
-  int ready;
-  Py_BEGIN_ALLOW_THREADS;
-  ready = poll(ends.data(), ends.size(), milliseconds);
-  Py_END_ALLOW_THREADS;
-  if (ready >= 0) return;
-  if (errno != EINTR) {
-    PyErr_SetFromErrno(PyExc_OSError);
-    throw Error{};
-  }
-  for (pollfd& end : ends) end.revents = 0;
-  check_signals();
-}
 
 // The worker that wrote the beginning of an answer: the fourth integer in it.
 std::optional<long long> sender(Ref beginning) {

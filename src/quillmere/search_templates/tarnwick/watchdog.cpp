@@ -33,7 +33,8 @@ void watch(Ref worker, double budget) {
 // Whether a watchdog may do by itself what `watch` does through the host.
 bool host_is_unchanged() {
   return set_parent_death_signal.own() && unreplaced(bound("time"_n), {"sleep"}) &&
-         unreplaced(bound("os"_n), {"fork", "getppid", "kill", "killpg", "getpgid", "_exit"});
+         unreplaced(bound("os"_n),
+                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"});
 }
 
 // Makes the watchdog's process and returns its id. Nothing may leave this function in the new
@@ -57,7 +58,9 @@ Object make_process(Ref worker, double budget) {
 // --- ending it from the worker ----------------------------------------------------------
 
 // Whether there is nothing left to wait for; a wait that fails is logged and is the last one.
-bool collected(Ref pid, Ref options, const char* failure) {
+bool collected(Ref pid, int options, const char* failure) {
+  const pid_t watchdog = from_object<pid_t>(pid);
+  options |= options_to_collect(watchdog);
   try {
     if (!bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid)) return false;
   } catch (const Error&) {
@@ -68,7 +71,7 @@ bool collected(Ref pid, Ref options, const char* failure) {
       return true;
     }
   }
-  watchdog_collected(static_cast<pid_t>(to_integer(pid)));
+  watchdog_collected(watchdog);
   return true;
 }
 
@@ -118,7 +121,7 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
                                          [](Ref watchdog) {
   if (watchdog.is_none()) return;
   const Object pid = to_int(watchdog);
-  const Object at_once = bound("os"_n).attr("WNOHANG"_n);
+  const int at_once = from_object<int>(bound("os"_n).attr("WNOHANG"_n));
   if (collected(pid, at_once, "Could not inspect process-evaluation watchdog: %s")) return;
   if (send(pid, bound("signal"_n).attr("SIGTERM"_n),
            "Could not stop process-evaluation watchdog: %s") != Signalled::yes)
@@ -133,5 +136,15 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
   }
   if (send(pid, bound("_SIGKILL"_n), "Could not kill process-evaluation watchdog: %s") !=
       Signalled::refused)
-    collected(pid, to_object(0), failure);
+    collected(pid, 0, failure);
 }};
+
+void dismiss_worker_watchdog(Ref watchdog) {
+  const bool may_dismiss = !watchdog.is_none() && stop_worker_watchdog.own() && host_is_unchanged();
+  if (!may_dismiss || !dismiss_light_watchdog(from_object<pid_t>(watchdog)))
+    stop_worker_watchdog(watchdog);
+}
+
+void collect_dismissed_watchdogs() {
+  for (const pid_t watchdog : dismissed_watchdogs()) stop_worker_watchdog(to_object(watchdog));
+}

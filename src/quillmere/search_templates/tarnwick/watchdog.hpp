@@ -10,3 +10,8 @@ extern host::Function<host::Object(host::Ref)> start_worker_watchdog;
 
 // Takes what the start returned.
 extern host::Function<void(host::Ref)> stop_worker_watchdog;
+
+// Does for a worker that goes on what the stop does, but without waiting for the watchdog's end if
+// that can be left for later: to the next candidates, and at last to the second function.
+void dismiss_worker_watchdog(host::Ref watchdog);
+void collect_dismissed_watchdogs();

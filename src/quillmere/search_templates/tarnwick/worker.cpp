@@ -70,7 +70,7 @@ Object evaluate_in_time(const Job& job, Ref simulate, Ref timeout, const Answers
     stop_worker_watchdog(watchdog);
     error.rethrow();
   }
-  stop_worker_watchdog(watchdog);
+  dismiss_worker_watchdog(watchdog);
   return answer;
 }
 
@@ -103,17 +103,23 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
     "process_priority=_search_settings.DEFAULT_PROCESS_PRIORITY)",
     [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
   prepare_process();
+  const Jobs jobs{job_queue};
   const Answers answers{result_queue};
   bool has_priority = false;
   for (;;) {
-    const Object message = take_job(job_queue);
-    if (message.is_none()) return;
+    // A worker that has to wait, here or for its answer to be read, first sees its watchdogs gone.
+    if (!jobs.available()) collect_dismissed_watchdogs();
+    const Object message = jobs.take();
+    if (message.is_none()) break;
     const Job job{message};
     if (!has_priority && !take_priority(priority, job, answers)) return;
     has_priority = true;
     announce(job, start_queue, answers);
-    answers.send(evaluate_in_time(job, simulate, timeout, answers));
+    const Object answer = evaluate_in_time(job, simulate, timeout, answers);
+    if (answers.has_to_be_read_meanwhile(answer)) collect_dismissed_watchdogs();
+    answers.send(answer);
   }
+  collect_dismissed_watchdogs();
 }};
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{

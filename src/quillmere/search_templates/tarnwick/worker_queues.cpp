@@ -1,6 +1,6 @@
 #include "worker_queues.hpp"
 
-#include "outside.hpp"
+#include "waiting.hpp"
 
 using namespace host;
 
@@ -12,22 +12,34 @@ bool is_shared_queue(Ref queue) {
 
 Object pickler() { return import_from("multiprocessing.reduction", "ForkingPickler"); }
 
+}  // namespace
+
+Jobs::Jobs(Ref queue)
+    : queue_(queue),
+      descriptor_(is_shared_queue(queue)
+                      ? from_object<int>(queue.attr("_reader"_n).call("fileno"_n))
+                      : -1) {}
+
+bool Jobs::available() const {
+  pollfd end{descriptor_, POLLIN, 0};
+  return poll(&end, 1, 0) > 0;
+}
+
 // The next message as it was written, or null when another worker was faster.
-Object receive_if_there(Ref queue) {
-  const Locked readers{queue.attr("_rlock"_n)};
-  if (!queue.attr("_reader"_n).call("poll"_n).truth()) return {};
-  const Object message = queue.call("_recv_bytes"_n);
-  queue.attr("_sem"_n).call("release"_n);
+Object Jobs::take_if_available() const {
+  const Locked readers{queue_.attr("_rlock"_n)};
+  if (!available()) return {};
+  const Object message = queue_.call("_recv_bytes"_n);
+  queue_.attr("_sem"_n).call("release"_n);
   return message;
 }
 
-}  // namespace
-
-Object take_job(Ref queue) {
-  if (!is_shared_queue(queue)) return queue.call("get"_n);
+Object Jobs::take() const {
+  if (descriptor_ < 0) return queue_.call("get"_n);
   for (;;) {
-    queue.attr("_reader"_n).call("poll"_n, None);
-    if (const Object message = receive_if_there(queue)) return pickler().call("loads"_n, message);
+    pollfd end{descriptor_, POLLIN, 0};
+    wait_for({&end, 1}, std::nullopt);
+    if (const Object message = take_if_available()) return pickler().call("loads"_n, message);
   }
 }
 
@@ -37,6 +49,11 @@ Object Answers::prepare(Ref message) const {
   if (shared_) return pickler().call("dumps"_n, message);
   queue_.call("put"_n, message);
   return {};
+}
+
+bool Answers::has_to_be_read_meanwhile(Ref prepared) const {
+  constexpr Py_ssize_t room_in_a_pipe = 64 * 1024;
+  return prepared && PyObject_Size(prepared.get()) >= room_in_a_pipe;
 }
 
 void Answers::send(Ref prepared) const {

@@ -6,7 +6,20 @@
 
 #include "host/host.hpp"
 
-host::Object take_job(host::Ref queue);  // waits without a limit
+class Jobs {
+ public:
+  explicit Jobs(host::Ref queue);
+
+  host::Object take() const;  // waits without a limit
+  // Whether there is one at this moment; not known of a queue of another kind.
+  bool available() const;
+
+ private:
+  host::Object take_if_available() const;
+
+  host::Object queue_;
+  int descriptor_;  // -1 for a queue of another kind
+};
 
 class Answers {
  public:
@@ -15,6 +28,8 @@ class Answers {
   // What `send` has to write for a message. One that cannot be pickled fails here, where it can
   // still be replaced. A queue of another kind takes the message at once and leaves nothing.
   host::Object prepare(host::Ref message) const;
+  // Whether a prepared message is too long to be written before its reader takes the beginning.
+  bool has_to_be_read_meanwhile(host::Ref prepared) const;
   // The message is on its way when this returns, and no later death of the worker stops it.
   void send(host::Ref prepared) const;
 

@@ -1,0 +1,23 @@
+#include "waiting.hpp"
+
+#include <cerrno>
+#include <cmath>
+
+#include "host/host.hpp"
+
+using namespace host;
+
+void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
+  const int milliseconds = timeout ? static_cast<int>(std::ceil(*timeout * 1000.0)) : -1;
+  int ready;
+  Py_BEGIN_ALLOW_THREADS;
+  ready = poll(descriptors.data(), descriptors.size(), milliseconds);
+  Py_END_ALLOW_THREADS;
+  if (ready >= 0) return;
+  if (errno != EINTR) {
+    PyErr_SetFromErrno(PyExc_OSError);
+    throw Error{};
+  }
+  for (pollfd& descriptor : descriptors) descriptor.revents = 0;
+  check_signals();
+}
