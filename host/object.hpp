@@ -76,8 +76,9 @@ class Object : public Ref {
   Object(Ref borrowed) : Ref(borrowed) { Py_XINCREF(pointer_); }
   Object(const Object& other) : Object(static_cast<Ref>(other)) {}
   Object(Object&& other) noexcept : Ref(other.release()) {}
+  // Not for destructors: whoever assigns holds the lock.
   Object& operator=(Object other) noexcept {
-    std::swap(pointer_, other.pointer_);
+    if (PyObject* const former = std::exchange(pointer_, other.release())) drop(former);
     return *this;
   }
   ~Object() {
@@ -246,10 +247,10 @@ void Ref::set_item(const K& key, const T& value) const {
 // changes a list.
 class iterate {
  public:
-  explicit iterate(Ref iterable)
-      : source_(iterable),
-        indexed_(PyList_CheckExact(iterable.get()) || PyTuple_CheckExact(iterable.get())) {
-    if (!indexed_) source_ = Object::take(PyObject_GetIter(iterable.get()));
+  explicit iterate(Object iterable)
+      : source_(std::move(iterable)),
+        indexed_(PyList_CheckExact(source_.get()) || PyTuple_CheckExact(source_.get())) {
+    if (!indexed_) source_ = Object::take(PyObject_GetIter(source_.get()));
   }
 
   class cursor {
@@ -325,14 +326,20 @@ class entries {
 // Stands in every recursion over data that a caller made: too deep ends in RecursionError.
 class RecursionGuard {
  public:
-  RecursionGuard() {
-    if (Py_EnterRecursiveCall("")) throw Error{};
+  RecursionGuard() : state_(_PyThreadState_UncheckedGet()) {
+    if (state_->c_recursion_remaining > 0)
+      --state_->c_recursion_remaining;
+    else if (Py_EnterRecursiveCall(""))
+      throw Error{};
   }
   ~RecursionGuard() {
-    if (attached()) Py_LeaveRecursiveCall();
+    if (attached()) ++state_->c_recursion_remaining;
   }
   RecursionGuard(const RecursionGuard&) = delete;
   RecursionGuard& operator=(const RecursionGuard&) = delete;
+
+ private:
+  PyThreadState* state_;
 };
 
 // For loops that do not recurse and call nothing: lets an interrupt end them.
