@@ -97,22 +97,19 @@ def test_a_pool_may_take_longer_to_start_than_a_candidate_has(evaluate):
 
 
 def test_a_busy_parent_does_not_make_finished_work_late(evaluate):
-    def simulate(candidate):
-        time.sleep(0.3 * candidate.graph)
-
     def complete(result):
         if result.candidate_index == 100:
             time.sleep(0.8)
 
     results = evaluate(
-        range(2),
-        simulate,
-        n_jobs=2,
+        range(4),
+        lambda candidate: time.sleep(0.3 * (candidate.graph > 0)),
+        n_jobs=4,
         timeout_seconds=0.6,
         max_retries=0,
         completed_result_callback=complete,
     )
-    assert len(results) == 2
+    assert len(results) == 4
 
 
 def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatch):
@@ -146,6 +143,7 @@ def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, wait_un
         if event["position"] == 1 and event["attempt"] == 1:
             os.write(release, b"1")
             wait_until((tmp_path / "overran").exists)
+            time.sleep(0.4)
 
     events = []
     results = evaluate(
