@@ -136,6 +136,36 @@ def test_a_worker_that_cannot_start_is_replaced_once(evaluate, monkeypatch):
     assert failure.value.candidate_index is None
 
 
+def test_a_priority_that_workers_cannot_take_ends_the_batch(evaluate, monkeypatch):
+    def apply(priority):
+        raise tarnwick.ProcessPriorityError(f"no {priority} for you")
+
+    monkeypatch.setattr(tarnwick, "apply_process_priority", apply)
+    with pytest.raises(ProcessEvaluationError, match="ProcessPriorityError: no low") as failure:
+        evaluate(range(3), id, n_jobs=2, process_priority="low")
+    assert failure.value.terminal_reason == "process_priority_failed"
+
+
+def test_workers_that_are_not_proven_gone_are_left_to_the_next_batch(evaluate, monkeypatch):
+    def fail(*_):
+        raise tarnwick.ProcessCleanupError((), reasons=("unproven",))
+
+    workers = []
+    with monkeypatch.context() as patch:
+        patch.setattr(tarnwick, "_join_cleanly", fail)
+        with pytest.raises(tarnwick.ProcessCleanupError) as failure:
+            evaluate(range(3), id, n_jobs=2, worker_processes=workers, stop_requested=refuse)
+        assert workers == [] and isinstance(failure.value.__context__, Refusal)
+        with pytest.raises(tarnwick.ProcessCleanupError):
+            evaluate(range(3), id, n_jobs=2, worker_processes=workers)
+    retained = list(workers)
+    assert len(retained) == 2
+
+    assert len(evaluate(range(3), id, n_jobs=2, worker_processes=workers)) == 3
+    assert workers == []
+    assert [worker.exitcode is not None for worker in retained] == [True, True]
+
+
 class Unpicklable:
     def __reduce__(self):
         raise Refusal
