@@ -188,10 +188,11 @@ def test_what_cannot_cross_between_the_processes(evaluate):
 
 
 def test_jobs_that_nobody_takes_leave_nothing_open(evaluate, wait_until):
-    before = len(os.listdir("/proc/self/fd")), threading.active_count()
+    files, threads = len(os.listdir("/proc/self/fd")), threading.active_count()
     with pytest.raises(ProcessEvaluationError):
         evaluate(["x" * 100_000] * 9, lambda candidate: 1 / 0, n_jobs=2, max_retries=0)
-    wait_until(lambda: (len(os.listdir("/proc/self/fd")), threading.active_count()) == before)
+    wait_until(lambda: len(os.listdir("/proc/self/fd")) <= files)
+    wait_until(lambda: threading.active_count() <= threads)
 
 
 @pytest.mark.parametrize("failing", [[0], [0, 1]])

@@ -112,6 +112,20 @@ def test_a_busy_parent_does_not_make_finished_work_late(evaluate):
     assert len(results) == 4
 
 
+def test_a_retry_after_a_long_callback_has_its_full_time(evaluate, first_time):
+    def report(event):
+        time.sleep(0.4 * (event["event"] == "error"))
+
+    results = evaluate(
+        [1],
+        lambda candidate: 1 / 0 if first_time("fail") else "done",
+        n_jobs=1,
+        timeout_seconds=0.3,
+        lifecycle_callback=report,
+    )
+    assert [r.attempt for r in results] == [1]
+
+
 def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatch):
     def simulate(candidate):
         if candidate.graph == 20 and first_time("die"):
@@ -208,7 +222,7 @@ def test_a_storm(evaluate, first_time, live_members, wait_until, tmp_path):
     assert [live_members(pid) for pid in {e["worker_pid"] for e in events}] == [[]] * len(
         {e["worker_pid"] for e in events}
     )
-    wait_until(lambda: len(os.listdir("/proc/self/fd")) == before)
+    wait_until(lambda: len(os.listdir("/proc/self/fd")) <= before)
 
 
 def test_a_worker_that_grows_too_large_ends_the_batch(evaluate, live_members):

@@ -14,6 +14,10 @@ long long in_flight_count(const Batch& batch) {
 
 }  // namespace
 
+void note_progress(Batch& batch) {
+  batch.idle_progress_deadline = monotonic() + batch.result_timeout_seconds;
+}
+
 bool stop_if_requested(Batch& batch) {
   if (!is_stop_requested(batch.config)) return false;
   batch.pending.clear();
@@ -26,6 +30,7 @@ void dispatch_candidate(Batch& batch, long long position, long long attempt) {
   batch.job_queue.call("put"_n, make_tuple(position, attempt, candidate.call("for_child"_n)));
   batch.started_by[position] = 0;
   batch.dispatched_at[position] = monotonic();
+  note_progress(batch);
 }
 
 void top_up_dispatch(Batch& batch) {

@@ -6,6 +6,9 @@
 
 bool stop_if_requested(Batch& batch);  // a stop leaves nothing pending
 
+// Progress of any kind gives the batch a new budget of idleness.
+void note_progress(Batch& batch);
+
 // Queues the job of an attempt: a candidate's first, or a retry.
 void dispatch_candidate(Batch& batch, long long position, long long attempt);
 

@@ -1,6 +1,7 @@
 #include "listening.hpp"
 
 #include "cleanup_records.hpp"
+#include "dispatch.hpp"
 #include "messages.hpp"
 #include "outside.hpp"
 #include "waiting.hpp"

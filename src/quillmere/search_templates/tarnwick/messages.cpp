@@ -9,24 +9,10 @@
 
 using namespace host;
 
-void note_progress(Batch& batch) {
-  batch.idle_progress_deadline = monotonic() + batch.result_timeout_seconds;
-}
-
 namespace {
 
 // status, position, attempt, candidate index, worker pid, elapsed seconds, payload
 using Message = std::tuple<std::string, long long, long long, Object, long long, double, Object>;
-
-// A candidate can run twice; only its current attempt counts. A result that took longer than its
-// budget is left to the deadlines.
-bool is_stale(Batch& batch, const Message& message) {
-  const auto& [status, position, attempt, candidate_index, worker_pid, elapsed, payload] = message;
-  if (!batch.pending.contains(position) || attempt < batch.attempts[position]) return true;
-  if (status == "started" || elapsed <= batch.result_timeout_seconds) return false;
-  batch.started_by[position] = 0;
-  return true;
-}
 
 std::vector<ActiveJob>::iterator active_job(Batch& batch, long long worker_pid) {
   return std::ranges::find(batch.active_by_pid, worker_pid, &ActiveJob::worker_pid);
@@ -117,15 +103,20 @@ void handle_failure(Batch& batch, const Attempt& attempt, double elapsed, Ref pa
 }  // namespace
 
 void handle_result_message(Batch& batch, Ref source) {
-  const auto message = from_object<Message>(source);
-  const auto& [status, position, number, candidate_index, worker_pid, elapsed, payload] = message;
+  const auto [status, position, number, candidate_index, worker_pid, elapsed, payload] =
+      from_object<Message>(source);
   if (status == "priority_failed") fail_on_priority(batch, worker_pid, payload);
-  if (is_stale(batch, message)) return;
+  // A candidate can run twice; only its current attempt counts.
+  if (!batch.pending.contains(position) || number < batch.attempts[position]) return;
 
   const Attempt attempt{position, number, candidate_index, to_object(worker_pid),
                         batch.candidate_list[position]};
   if (status == "started") {
     handle_start(batch, attempt);
+    return;
+  }
+  if (elapsed > batch.result_timeout_seconds) {
+    batch.started_by[position] = 0;  // nobody works on it any more: it is left to the deadlines
     return;
   }
   finish_job(batch, attempt);
