@@ -45,19 +45,20 @@ Function<Object(Ref)> graph_children{"_graph_children(graph: Any) -> list[Any] |
 
 namespace {
 
-// Collects the features of graphs, from the last node found to the first, so that no graph is too
-// deep for it.
+// Collects the features of graphs, the last node found first, so that no graph is too deep.
 class FeatureWalk {
  public:
   explicit FeatureWalk(Ref graphs) : waiting_(from_object<std::vector<Object>>(graphs)) {}
 
   Object run() {
-    for (unsigned walked = 1; !waiting_.empty(); ++walked) {
-      if (walked % 4096 == 0) check_signals();  // a graph that contains itself has no end
+    while (!waiting_.empty()) {
+      check_signals();  // a graph that contains itself has no end
       const Object node = std::move(waiting_.back());
       waiting_.pop_back();
-      if (is_feature(node)) add(field(node, "node"_n, None));
-      push(graph_children(node));
+      if (graph_children.own() && read_plain(node))
+        walk_plain();
+      else
+        read(node);
     }
     const Object ordered = to_list(names_);
     checked(PyList_Sort(ordered.get()));
@@ -65,29 +66,45 @@ class FeatureWalk {
   }
 
  private:
-  static bool is_feature(Ref node) {
-    if (PyDict_CheckExact(node.get())) {
-      const Ref type = entry(node, "type"_n);
-      if (!type) return false;
-      if (PyUnicode_CheckExact(type.get()))
-        return PyUnicode_Compare(type.get(), "feature"_n.get()) == 0;
+  void read(Ref node) {
+    if (field(node, "type"_n, None).equals("feature"_n)) {
+      const Object name = field(node, "node"_n, None);
+      if (is_nonempty_text(name)) checked(PySet_Add(names_.get(), name.get()));
     }
-    return field(node, "type"_n, None).equals("feature"_n);
+    for (const Object& child : iterate(graph_children(node))) waiting_.push_back(child);
   }
 
-  void add(Ref name) {
-    if (is_nonempty_text(name)) checked(PySet_Add(names_.get(), name.get()));
+  // Nearly all nodes are plain dictionaries of plain texts and lists. Reading those runs no code of
+  // the caller, so that nothing can go meanwhile, and they need no references of their own.
+  void walk_plain() {
+    for (int walked = 0; walked < 4096 && !plain_.empty(); ++walked) {
+      const Ref node = plain_.back();
+      plain_.pop_back();
+      if (!read_plain(node)) waiting_.emplace_back(node);
+    }
+    waiting_.insert(waiting_.end(), plain_.begin(), plain_.end());
+    plain_.clear();
   }
 
-  void push(Ref children) {
-    if (PyList_CheckExact(children.get()))
-      for (Py_ssize_t i = 0; i < PyList_GET_SIZE(children.get()); ++i)
-        waiting_.emplace_back(Ref{PyList_GET_ITEM(children.get(), i)});
-    else
-      for (const Object& child : iterate(children)) waiting_.push_back(child);
+  // False, and nothing done, when the node is of another kind.
+  bool read_plain(Ref node) {
+    if (!PyDict_CheckExact(node.get())) return false;
+    const Ref type = entry(node, "type"_n);
+    const Ref children = entry(node, "children"_n);
+    if (!type || !PyUnicode_CheckExact(type.get())) return false;
+    if (!children || !PyList_CheckExact(children.get())) return false;
+    if (PyUnicode_Compare(type.get(), "feature"_n.get()) == 0) {
+      const Ref name = entry(node, "node"_n);
+      if (!name || !PyUnicode_CheckExact(name.get())) return false;
+      if (is_nonempty_text(name)) checked(PySet_Add(names_.get(), name.get()));
+    }
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(children.get()); ++i)
+      plain_.push_back(PyList_GET_ITEM(children.get(), i));
+    return true;
   }
 
   std::vector<Object> waiting_;
+  std::vector<Ref> plain_;
   Object names_ = Object::take(PySet_New(nullptr));
 };
 
