@@ -59,6 +59,7 @@ struct Batch {
   long long dispatch_cursor = 0;
   long long max_in_flight = 0;
   double next_progress_log = 0.0;
+  double next_memory_reading = 0.0;
   double idle_progress_deadline = 0.0;
 
   std::vector<ActiveJob> active_by_pid{};

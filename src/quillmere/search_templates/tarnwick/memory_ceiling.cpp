@@ -47,10 +47,16 @@ namespace {
 }  // namespace
 
 void enforce_worker_memory_limit(Batch& batch) {
+  const double begin = monotonic();
+  if (begin < batch.next_memory_reading) return;
   for (const ActiveJob& job : batch.active_by_pid) {
     if (!batch.pending.contains(job.position)) continue;
     const Object resident = bound("process_rss_bytes"_n)(job.worker_pid);
     if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
     handle_memory_breach(batch, ActiveJob{job}, to_integer(resident));
   }
+  // Reading takes longer than handling an answer does. It gets a tenth of the time.
+  const double end = monotonic();
+  batch.next_memory_reading =
+      end + std::min(10.0 * (end - begin), seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
 }
