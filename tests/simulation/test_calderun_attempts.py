@@ -2,6 +2,7 @@
 
 import json
 import sqlite3
+from collections import UserDict
 
 import numpy as np
 import pytest
@@ -293,6 +294,16 @@ def test_other_sound_evidence():
         ("failed", {"terminal_disposition": "pending", "failure_reason": None}),
     ):
         calderun.validate_finalization(**SOUND[sound] | changes)
+
+
+class BrokenMapping(UserDict):
+    def __len__(self):
+        raise OSError
+
+
+def test_an_error_of_the_callers_evidence_is_no_sound_evidence():
+    with pytest.raises(OSError):
+        calderun.validate_stats_evidence(BrokenMapping(STATS), None)
 
 
 def test_a_read_limit_is_refused_or_kept():

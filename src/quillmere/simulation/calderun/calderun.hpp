@@ -75,6 +75,8 @@ inline bool is_filled_text(Ref value) {
   return is_text(value) && PyUnicode_GET_LENGTH(value.get()) > 0;
 }
 
+inline bool is_filled_mapping(Ref value) { return is_mapping(value) && value.size() > 0; }
+
 // An integer that counts something; a boolean does not.
 bool is_count(Ref value);
 
@@ -83,7 +85,7 @@ bool is_count(Ref value);
 inline bool is_listed(Ref value, Ref table) { return is_text(value) && table.contains(value); }
 
 // mapping.get(key)
-inline Object entry(Ref mapping, Ref key) { return mapping.call("get"_n, key); }
+inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }
 
 // Refuses an attempt whose evidence is incomplete or incoherent.
 template <class... A>

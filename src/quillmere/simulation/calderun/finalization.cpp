@@ -103,8 +103,7 @@ Function<void(Ref, Ref)> validate_stats_mapping{
     "_validate_stats_mapping(label: str, value: Mapping[str, Any] | None) -> None",
     [](Ref label, Ref value) {
   if (value.is_none()) return;
-  if (!is_mapping(value) || PyObject_Size(value.get()) == 0)
-    refuse(label, " must be a non-empty mapping");
+  if (!is_filled_mapping(value)) refuse(label, " must be a non-empty mapping");
   if (value.contains("backtest_stats"_n)) {
     const Object stats = entry(value, "backtest_stats"_n);
     if (!is_mapping(stats) || !is_mapping(entry(value, "per_column_stats"_n)))

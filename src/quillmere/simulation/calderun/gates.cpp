@@ -12,8 +12,6 @@ const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
 constexpr const char* verdict_names[] = {"stats_verdict", "correlation_verdict", "mi_verdict"};
 constexpr const char* gate_names[] = {"stats", "correlation", "pnl_mi"};
 
-bool is_filled_mapping(Ref value) { return is_mapping(value) && PyObject_Size(value.get()) != 0; }
-
 Object validate_components(Ref components, const char* const (&names)[3]) {
   Object results = make_list();
   for (const char* name : names) {
@@ -48,11 +46,15 @@ void validate_exact_gate(Ref gate, bool rejects) {
     refuse("exact threshold gate comparator is unsupported");
 }
 
-void validate_component_results(const Object& results, bool rejects) {
-  const bool any_failed = results.contains(Py_False);
-  const bool any_passed = results.contains(Py_True);
+void validate_component_results(Ref results, bool rejects) {
+  bool any_evaluated = false;
+  bool any_failed = false;
+  for (const Object& passed : iterate(results)) {
+    any_evaluated |= !passed.is_none();
+    any_failed |= passed.is(Py_False);
+  }
   if (rejects && !any_failed) refuse("reject threshold verdict requires a failed component");
-  if (!rejects && (any_failed || !any_passed))
+  if (!rejects && (any_failed || !any_evaluated))
     refuse("pass threshold verdict contradicts component evidence");
 }
 
@@ -131,7 +133,7 @@ GateVerdict validate_gate(Ref gate) {
   for (const Ref field : fields) present += gate.contains(field);
   const bool is_exact = present == fields.size();
   const Object results = validate_component_gate_set(gate);
-  const bool has_components = PyObject_Size(results.get()) > 0;
+  const bool has_components = results.size() > 0;
   if (is_exact)
     validate_exact_gate(gate, rejects);
   else if (rejects && present > 0)
