@@ -10,6 +10,15 @@ namespace host {
 bool is_mapping(Ref value);   // collections.abc.Mapping
 bool is_sequence(Ref value);  // collections.abc.Sequence
 
+// A text, of a subclass, too.
+inline bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
+inline bool is_text(Ref value, const char* text) {  // this one, in ASCII
+  return is_text(value) && PyUnicode_CompareWithASCIIString(value.get(), text) == 0;
+}
+inline bool is_filled_text(Ref value) {
+  return is_text(value) && PyUnicode_GET_LENGTH(value.get()) > 0;
+}
+
 inline bool is_callable(Ref value) { return PyCallable_Check(value.get()) != 0; }
 
 // An exact text, integer, float or boolean, or None: what runs no caller's code.

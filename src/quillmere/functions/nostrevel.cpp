@@ -15,8 +15,6 @@ const Global success_events{"LIBRARY_SURFACE_SUCCESS_EVENTS"};
 const Global log_event{"log_library_surface_event"};
 const Global log_events{"log_library_surface_events"};
 
-bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
-
 // The place of the first underscore from `start` on, or -1.
 Py_ssize_t underscore(Ref text, Py_ssize_t start = 0) {
   return PyUnicode_FindChar(text.get(), '_', start, PyUnicode_GET_LENGTH(text.get()), 1);

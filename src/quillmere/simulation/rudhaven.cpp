@@ -47,10 +47,8 @@ Function<double(Ref)> coerce_value{"_coerce_rudhaven_value(value)", [](Ref value
   const auto refusal = [] {
     return Ref{PyExc_ValueError}("is_pnl_mi must be a scalar number or Infinity");
   };
-  if (PyUnicode_Check(value.get())) {
-    if (PyUnicode_CompareWithASCIIString(value.get(), "Infinity") == 0) return HUGE_VAL;
-    if (PyUnicode_CompareWithASCIIString(value.get(), "-Infinity") == 0) return -HUGE_VAL;
-  }
+  if (is_text(value, "Infinity")) return HUGE_VAL;
+  if (is_text(value, "-Infinity")) return -HUGE_VAL;
   if (!is_number(value)) raise_object(refusal());
   double number = 0.0;
   try {
@@ -65,9 +63,8 @@ Function<double(Ref)> coerce_value{"_coerce_rudhaven_value(value)", [](Ref value
 }};
 
 bool is_disallowed_field(Ref key) {
-  if (!PyUnicode_Check(key.get())) return false;
   for (const char* name : {"is_pnl_mi_values", "is_mi_values", "is_mi"})
-    if (PyUnicode_CompareWithASCIIString(key.get(), name) == 0) return true;
+    if (is_text(key, name)) return true;
   return false;
 }
 

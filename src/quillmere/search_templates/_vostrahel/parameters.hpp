@@ -16,10 +16,6 @@ inline bool is_configuration(ParameterType type) {
   return type >= ParameterType::integer && type <= ParameterType::list;
 }
 
-inline bool is_filled_text(host::Ref value) {
-  return PyUnicode_Check(value.get()) && PyUnicode_GET_LENGTH(value.get()) > 0;
-}
-
 // A plain dictionary with the same items.
 host::Object shallow_copy(host::Ref dict);
 

@@ -23,10 +23,6 @@ Object field(Ref node, Ref name, Ref fallback) {
   return value ? value : fallback;
 }
 
-bool is_nonempty_text(Ref value) {
-  return PyUnicode_Check(value.get()) && PyUnicode_GET_LENGTH(value.get()) > 0;
-}
-
 // A member of something that may itself be missing.
 Object member(Ref owner, Ref name) { return owner.is_none() ? None : owner.attr_or(name, None); }
 
@@ -69,7 +65,7 @@ class FeatureWalk {
   void read(Ref node) {
     if (field(node, "type"_n, None).equals("feature"_n)) {
       const Object name = field(node, "node"_n, None);
-      if (is_nonempty_text(name)) checked(PySet_Add(names_.get(), name.get()));
+      if (is_filled_text(name)) checked(PySet_Add(names_.get(), name.get()));
     }
     for (const Object& child : iterate(graph_children(node))) waiting_.push_back(child);
   }
@@ -96,7 +92,7 @@ class FeatureWalk {
     if (PyUnicode_Compare(type.get(), "feature"_n.get()) == 0) {
       const Ref name = entry(node, "node"_n);
       if (!name || !PyUnicode_CheckExact(name.get())) return false;
-      if (is_nonempty_text(name)) checked(PySet_Add(names_.get(), name.get()));
+      if (is_filled_text(name)) checked(PySet_Add(names_.get(), name.get()));
     }
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(children.get()); ++i)
       plain_.push_back(PyList_GET_ITEM(children.get(), i));
@@ -119,7 +115,7 @@ Function<Object(Ref)> context_named_universe{"_context_named_universe(ctx: Any) 
                                              [](Ref ctx) -> Object {
   for (const Ref name : {"_named_universe"_n, "named_universe"_n, "_search_named_universe"_n}) {
     const Object universe = member(ctx, name);
-    if (is_nonempty_text(universe)) return universe;
+    if (is_filled_text(universe)) return universe;
   }
   return None;
 }};

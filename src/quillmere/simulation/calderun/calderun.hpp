@@ -67,14 +67,6 @@ extern Function<Object(Ref)> parse_read_limit;
 extern Function<Object(Ref, Ref)> public_attempt_row;
 extern Function<void(Ref, Ref)> attach_attempt_transmissions;
 
-inline bool is_text(Ref value) { return PyUnicode_Check(value.get()); }
-inline bool is_text(Ref value, const char* text) {
-  return is_text(value) && PyUnicode_CompareWithASCIIString(value.get(), text) == 0;
-}
-inline bool is_filled_text(Ref value) {
-  return is_text(value) && PyUnicode_GET_LENGTH(value.get()) > 0;
-}
-
 inline bool is_filled_mapping(Ref value) { return is_mapping(value) && value.size() > 0; }
 
 // An integer that counts something; a boolean does not.
