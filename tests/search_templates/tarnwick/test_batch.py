@@ -2,6 +2,7 @@
 
 import multiprocessing
 import os
+import subprocess
 import sys
 import threading
 import time
@@ -193,6 +194,27 @@ def test_jobs_that_nobody_takes_leave_nothing_open(evaluate, wait_until):
         evaluate(["x" * 100_000] * 9, lambda candidate: 1 / 0, n_jobs=2, max_retries=0)
     wait_until(lambda: len(os.listdir("/proc/self/fd")) <= files)
     wait_until(lambda: threading.active_count() <= threads)
+
+
+def test_a_process_can_end_in_the_middle_of_a_batch():
+    script = """if True:
+        import threading, time
+        from quillmere.search_templates import tarnwick
+
+        completed = threading.Event()
+        config = tarnwick.ProcessEvaluationConfig(
+            n_jobs=2, completed_result_callback=lambda _: completed.set()
+        )
+        candidates = [tarnwick.CandidateEvaluation(i, None) for i in range(10_000)]
+        threading.Thread(
+            target=tarnwick.evaluate_candidate_batch,
+            args=(candidates, lambda _: time.sleep(0.01)),
+            kwargs={"config": config},
+            daemon=True,
+        ).start()
+        completed.wait()
+    """
+    subprocess.run([sys.executable, "-c", script], check=True, timeout=20, capture_output=True)
 
 
 @pytest.mark.parametrize("failing", [[0], [0, 1]])

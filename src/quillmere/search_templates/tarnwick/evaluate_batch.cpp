@@ -63,6 +63,14 @@ void raise_job_error(const Batch& batch) {
   raise_object(error);
 }
 
+// At its end, the process closes all queues and then waits for all workers: a batch on a thread of
+// its own would wait for answers to jobs that are never sent.
+void end_with_process(const Batch& batch) {
+  if (!import_from("multiprocessing.util", "is_exiting")().truth()) return;
+  terminate_batch_before_failure(batch);
+  raise(PyExc_RuntimeError, "the process ends while it evaluates a batch");
+}
+
 void run(Batch& batch) {
   if (stop_if_requested(batch)) return;
   for (const Object& process : std::vector{batch.processes})
@@ -81,6 +89,7 @@ void run(Batch& batch) {
   double last_look = monotonic();
   while (!batch.pending.empty()) {
     check_signals();
+    end_with_process(batch);
     raise_job_error(batch);
     if (stop_if_requested(batch)) return;
     top_up_dispatch(batch);
