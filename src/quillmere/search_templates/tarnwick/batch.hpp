@@ -17,7 +17,6 @@ struct ActiveJob {
   long long worker_pid;
   long long position;
   long long attempt;
-  host::Object candidate_index;
   double deadline;
   // The same, counted from the last moment at which the start signal had surely not been sent.
   double earliest_deadline;
@@ -68,4 +67,10 @@ struct Batch {
   std::map<long long, double> unmapped_deadline_by_pid{};
   std::set<PyObject*> handled_dead_processes{};
   std::vector<host::Object> terminal_errors{};
+
+  // The caller's own number of a candidate.
+  host::Object candidate_index(long long position) const {
+    using namespace host;
+    return candidate_list[position].attr("candidate_index"_n);
+  }
 };

@@ -24,7 +24,6 @@ namespace {
 struct LostJob {
   long long position;
   long long attempt;
-  Object candidate_index;
   std::optional<double> deadline;
   bool announced;  // its start signal had reached the parent
 };
@@ -44,15 +43,15 @@ void charge_candidate(Batch& batch, const EndedWorker& worker, const LostJob& jo
   const bool timed_out = has_timed_out(batch, worker.exitcode, job);
   const Object exit_context = text(context, timed_out ? "_timeout" : "");
   const Object detail = format_worker_exit_detail(worker.process, worker.exitcode, exit_context);
+  const Object candidate_index = batch.candidate_index(job.position);
   const bool retrying = job.attempt < batch.retry_limit;
-  log_worker_exit(worker.process, worker.exitcode, exit_context, job.candidate_index,
+  log_worker_exit(worker.process, worker.exitcode, exit_context, candidate_index,
                   to_object(job.position), to_object(job.attempt),
                   to_object(batch.failures[job.position] + 1), to_object(retrying));
   if (timed_out) {
     refresh_worker_processes(batch);
     charge_timeout(batch,
                    {.position = job.position,
-                    .candidate_index = job.candidate_index,
                     .exit_context = context,
                     .before_start_signal = !job.announced,
                     .worker_detail = detail},
@@ -62,7 +61,7 @@ void charge_candidate(Batch& batch, const EndedWorker& worker, const LostJob& jo
   ++batch.failures[job.position];
   batch.attempts[job.position] = job.attempt + 1;
   if (!retrying)
-    fail(batch, batch.failures[job.position], job.candidate_index,
+    fail(batch, batch.failures[job.position], candidate_index,
          job.announced ? detail
                        : text(detail, "; before the worker start signal reached the parent"));
   dispatch_candidate(batch, job.position, job.attempt + 1);
@@ -98,14 +97,11 @@ void handle_end(Batch& batch, const EndedWorker& worker) {
     replace_worker_if_needed(batch);
   } else if (active) {
     charge_candidate(batch, worker,
-                     {active->position, active->attempt, active->candidate_index,
-                      active->earliest_deadline, true});
+                     {active->position, active->attempt, active->earliest_deadline, true});
   } else if (const auto waiting = waiting_positions(batch); !waiting.empty()) {
     // It may have taken any of these jobs.
     const long long position = waiting.front();
-    charge_candidate(batch, worker,
-                     {position, batch.attempts[position],
-                      batch.candidate_list[position].attr("candidate_index"_n), deadline, false});
+    charge_candidate(batch, worker, {position, batch.attempts[position], deadline, false});
   } else {
     charge_batch(batch, worker);
   }

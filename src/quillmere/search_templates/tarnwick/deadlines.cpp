@@ -54,7 +54,7 @@ Object timeout_error(const Batch& batch, const CandidateTimeout& timeout) {
       timeout.before_start_signal, timeout.worker_detail);
   return evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_TIMEOUT"_n),
                            .failure_count = to_object(batch.timeout_failures[timeout.position]),
-                           .candidate_index = timeout.candidate_index,
+                           .candidate_index = batch.candidate_index(timeout.position),
                            .detail = detail});
 }
 
@@ -63,7 +63,7 @@ bool count_timeout(Batch& batch, const CandidateTimeout& timeout, long long atte
                    Ref worker_pid) {
   const long long position = timeout.position;
   log_candidate_timeout(to_object(batch.result_timeout_seconds), to_object(timeout.exit_context),
-                        timeout.candidate_index, to_object(position), to_object(attempt),
+                        batch.candidate_index(position), to_object(position), to_object(attempt),
                         worker_pid);
   ++batch.failures[position];
   ++batch.timeout_failures[position];
@@ -79,11 +79,11 @@ void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long att
   const bool retrying = count_timeout(batch, timeout, attempt, worker_pid);
   const Object error = timeout_error(batch, timeout);
   if (retrying) {
-    emit_progress(
-        batch, "error",
-        {position, attempt, timeout.candidate_index, worker_pid, batch.candidate_list[position]},
-        "error"_k = error.attr("detail"_n), "failure_reason"_k = error.attr("terminal_reason"_n),
-        "retrying"_k = true);
+    emit_progress(batch, "error",
+                  {position, attempt, batch.candidate_index(position), worker_pid,
+                   batch.candidate_list[position]},
+                  "error"_k = error.attr("detail"_n),
+                  "failure_reason"_k = error.attr("terminal_reason"_n), "retrying"_k = true);
     dispatch_candidate(batch, position, batch.attempts[position]);
   } else if (batch.drain_terminal_timeouts) {
     batch.pending.erase(position);
@@ -104,23 +104,20 @@ bool handle_active_timeout(Batch& batch, double now) {
       first = &job;
   }
   if (first == nullptr) return false;
-  handle_active_timeout(batch, first->position, Object{first->candidate_index});
+
+  const ActiveJob job = *first;
+  const Object process = process_for_pid(batch, job.worker_pid);
+  end_worker(batch, process);
+  charge_timeout(batch, {job.position, "active_candidate"}, job.attempt, process.attr("pid"_n));
   return true;
 }
 
-void handle_active_timeout(Batch& batch, long long position, Ref candidate_index) {
-  const CandidateTimeout timeout{position, candidate_index, "active_candidate"};
-  const auto job = std::ranges::find(batch.active_by_pid, position, &ActiveJob::position);
-  const Object process =
-      job != batch.active_by_pid.end() ? process_for_pid(batch, job->worker_pid) : Object{};
-  if (!process) {
-    count_timeout(batch, timeout, batch.attempts[position], None);
-    terminate_batch_before_failure(batch);
-    raise_object(timeout_error(batch, timeout));
-  }
-  const long long attempt = job->attempt;
-  end_worker(batch, process);
-  charge_timeout(batch, timeout, attempt, process.attr("pid"_n));
+void handle_idle_timeout(Batch& batch) {
+  const long long position = *batch.pending.begin();
+  const CandidateTimeout timeout{position, "active_candidate"};
+  count_timeout(batch, timeout, batch.attempts[position], None);
+  terminate_batch_before_failure(batch);
+  raise_object(timeout_error(batch, timeout));
 }
 
 bool handle_unmapped_timeout(Batch& batch, double now) {
@@ -143,13 +140,11 @@ bool handle_unmapped_timeout(Batch& batch, double now) {
     return false;
   }
 
-  const Object worker_pid = to_object(expired->first);
-  if (const Object process = process_for_pid(batch, expired->first)) end_worker(batch, process);
-  charge_timeout(batch,
-                 {.position = *overdue,
-                  .candidate_index = batch.candidate_list[*overdue].attr("candidate_index"_n),
-                  .exit_context = "before_start_signal",
-                  .before_start_signal = true},
-                 batch.attempts[*overdue], worker_pid);
+  const Object process = process_for_pid(batch, expired->first);
+  end_worker(batch, process);
+  charge_timeout(
+      batch,
+      {.position = *overdue, .exit_context = "before_start_signal", .before_start_signal = true},
+      batch.attempts[*overdue], process.attr("pid"_n));
   return true;
 }

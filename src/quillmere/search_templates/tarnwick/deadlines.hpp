@@ -24,7 +24,6 @@ extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref
 // One candidate's timeout, as events and errors tell it.
 struct CandidateTimeout {
   long long position;
-  host::Object candidate_index;
   const char* exit_context;
   bool before_start_signal = false;
   host::Object worker_detail = host::None;
@@ -38,8 +37,8 @@ void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long att
 // Ends the worker of the first candidate that is past its deadline; whether there was one.
 bool handle_active_timeout(Batch& batch, double now);
 
-// Charges a candidate that nobody is known to run, whether or not it can still be retried.
-void handle_active_timeout(Batch& batch, long long position, host::Ref candidate_index);
+// Nothing has happened for a whole budget, and no worker is to blame: the batch ends.
+[[noreturn]] void handle_idle_timeout(Batch& batch);
 
 // An idle worker has left a job waiting for a whole budget: the job or the worker is lost.
 bool handle_unmapped_timeout(Batch& batch, double now);

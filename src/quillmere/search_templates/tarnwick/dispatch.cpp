@@ -53,15 +53,12 @@ void log_dispatch_progress(Batch& batch) {
             batch.worker_count);
 }
 
-bool is_in_hand(const Batch& batch, long long position) {
-  return batch.unmapped_deadline_by_pid.contains(batch.started_by[position]);
-}
-
 std::vector<long long> waiting_positions(const Batch& batch) {
   std::vector<long long> waiting;
   for (const long long position : batch.pending) {
     if (position >= batch.dispatch_cursor) break;
-    if (!is_in_hand(batch, position)) waiting.push_back(position);
+    const bool in_hand = batch.unmapped_deadline_by_pid.contains(batch.started_by[position]);
+    if (!in_hand) waiting.push_back(position);
   }
   return waiting;
 }

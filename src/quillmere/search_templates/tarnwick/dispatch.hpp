@@ -17,9 +17,6 @@ void top_up_dispatch(Batch& batch);
 
 void log_dispatch_progress(Batch& batch);
 
-// Whether a worker that is alive has announced the candidate's current attempt.
-bool is_in_hand(const Batch& batch, long long position);
-
 // The candidates whose jobs wait for a worker, lowest first.
 std::vector<long long> waiting_positions(const Batch& batch);
 

@@ -49,10 +49,7 @@ void judge(Batch& batch, const Look& look) {
       handle_unmapped_timeout(batch, look.time)) {
     note_progress(batch);
   } else if (look.time >= batch.idle_progress_deadline) {
-    const long long position = *batch.pending.begin();
-    handle_active_timeout(batch, position,
-                          batch.candidate_list[position].attr("candidate_index"_n));
-    note_progress(batch);
+    handle_idle_timeout(batch);
   }
 }
 

@@ -90,7 +90,8 @@ Object get_queue_message(Batch& batch, double timeout) {
 
 void clear_cut_off_answer(Batch& batch) {
   if (!batch.answers.inside_message()) return;
-  const Object worker = process_for_pid(batch, sender(batch.answers.beginning()));
+  const auto pid = sender(batch.answers.beginning());
+  const Object worker = pid ? process_for_pid(batch, *pid) : Object{};
   if (!worker || process_exitcode(worker).is_none()) return;
   if (batch.answers.can_be_read()) return;  // written before it ended
   batch.answers.drop_message();

@@ -24,23 +24,22 @@ Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_det
 namespace {
 
 [[noreturn]] void handle_memory_breach(Batch& batch, const ActiveJob& job, long long resident) {
+  const Object candidate_index = batch.candidate_index(job.position);
   const Object detail = format_worker_memory_breach_detail(
-      to_object(job.worker_pid), job.candidate_index, resident, batch.worker_memory_limit_bytes);
+      to_object(job.worker_pid), candidate_index, resident, batch.worker_memory_limit_bytes);
   bound("logger"_n).call("error"_n, "process evaluation killing worker over its limit: %s", detail);
-  const Object process = process_for_pid(batch, job.worker_pid);
-  forget_worker(batch, job.worker_pid);
   batch.pending.erase(job.position);
-  if (process) end_worker(batch, process);
+  end_worker(batch, process_for_pid(batch, job.worker_pid));
 
   const Object reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n);
   emit_progress(batch, "error",
-                {job.position, batch.attempts[job.position], job.candidate_index,
+                {job.position, batch.attempts[job.position], candidate_index,
                  to_object(job.worker_pid), batch.candidate_list[job.position]},
                 "error"_k = detail, "failure_reason"_k = reason, "retrying"_k = false);
   terminate_batch_before_failure(batch);
   raise_evaluation_error({.terminal_reason = reason,
                           .failure_count = to_object(1),
-                          .candidate_index = job.candidate_index,
+                          .candidate_index = candidate_index,
                           .detail = detail});
 }
 

@@ -18,24 +18,12 @@ std::vector<ActiveJob>::iterator active_job(Batch& batch, long long worker_pid) 
   return std::ranges::find(batch.active_by_pid, worker_pid, &ActiveJob::worker_pid);
 }
 
-// A worker that has ended can still be heard; nothing more is expected of it.
-void expect_progress(Batch& batch, long long worker_pid, double deadline) {
-  const auto worker = batch.unmapped_deadline_by_pid.find(worker_pid);
-  if (worker != batch.unmapped_deadline_by_pid.end()) worker->second = deadline;
-}
-
 void handle_start(Batch& batch, const Attempt& attempt) {
   const long long pid = to_integer(attempt.worker_pid);
-  const double budget = batch.result_timeout_seconds;
-  const double deadline = monotonic() + budget;
-  expect_progress(batch, pid, deadline);
-  if (batch.unmapped_deadline_by_pid.contains(pid)) {
-    const ActiveJob job{pid,
-                        attempt.position,
-                        attempt.number,
-                        to_int(attempt.candidate_index),
-                        deadline,
-                        batch.start_signals_read_until + budget};
+  if (const auto worker = batch.unmapped_deadline_by_pid.find(pid);
+      worker != batch.unmapped_deadline_by_pid.end()) {
+    const ActiveJob job{pid, attempt.position, attempt.number, worker->second,
+                        batch.start_signals_read_until + batch.result_timeout_seconds};
     const auto earlier = active_job(batch, pid);
     if (earlier == batch.active_by_pid.end())
       batch.active_by_pid.push_back(job);
@@ -50,10 +38,9 @@ void handle_start(Batch& batch, const Attempt& attempt) {
 void finish_job(Batch& batch, const Attempt& attempt) {
   const long long pid = to_integer(attempt.worker_pid);
   const auto job = active_job(batch, pid);
-  const bool known = job != batch.active_by_pid.end();
-  if (known && (job->position != attempt.position || job->attempt != attempt.number)) return;
-  if (known) batch.active_by_pid.erase(job);
-  expect_progress(batch, pid, monotonic() + batch.result_timeout_seconds);
+  if (job != batch.active_by_pid.end() && job->position == attempt.position &&
+      job->attempt == attempt.number)
+    batch.active_by_pid.erase(job);
 }
 
 void handle_success(Batch& batch, const Attempt& attempt, double elapsed, Ref payload) {
@@ -106,6 +93,10 @@ void handle_result_message(Batch& batch, Ref source) {
   const auto [status, position, number, candidate_index, worker_pid, elapsed, payload] =
       from_object<Message>(source);
   if (status == "priority_failed") fail_on_priority(batch, worker_pid, payload);
+  // A worker that has ended can still be heard; nothing more is expected of it.
+  if (const auto worker = batch.unmapped_deadline_by_pid.find(worker_pid);
+      worker != batch.unmapped_deadline_by_pid.end())
+    worker->second = monotonic() + batch.result_timeout_seconds;
   // A candidate can run twice; only its current attempt counts.
   if (!batch.pending.contains(position) || number < batch.attempts[position]) return;
 

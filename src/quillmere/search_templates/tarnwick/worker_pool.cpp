@@ -80,10 +80,9 @@ void show_worker_processes(const Batch& batch, const std::vector<Object>& proces
   shown.set_item(everything, processes);
 }
 
-Object process_for_pid(const Batch& batch, std::optional<long long> pid) {
-  if (!pid) return {};
+Object process_for_pid(const Batch& batch, long long pid) {
   for (const Object& process : batch.processes)
-    if (process.attr_or("pid"_n, None).equals(to_object(*pid))) return process;
+    if (process.attr_or("pid"_n, None).equals(to_object(pid))) return process;
   return {};
 }
 

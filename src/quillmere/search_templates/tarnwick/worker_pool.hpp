@@ -19,7 +19,7 @@ void refresh_worker_processes(const Batch& batch);
 
 void show_worker_processes(const Batch& batch, const std::vector<host::Object>& processes);
 
-host::Object process_for_pid(const Batch& batch, std::optional<long long> pid);  // or null
+host::Object process_for_pid(const Batch& batch, long long pid);  // or null
 
 // Expects nothing more of a worker; what it was known to run, if anything.
 std::optional<ActiveJob> forget_worker(Batch& batch, long long pid);
