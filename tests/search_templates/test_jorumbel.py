@@ -1,6 +1,7 @@
 import copy
 import json
 from collections import OrderedDict
+from enum import StrEnum
 
 import numpy as np
 import pytest
@@ -267,3 +268,12 @@ def test_a_signal_that_rests_on_one_asset_is_repaired():
     again = {improvement["graph"]["node"]: improvement["graph"] for improvement in repair(second)}
     assert set(again) == {"rank", "clip", "mean"}
     assert largest_share(again["rank"]) < 0.08
+
+
+def test_a_repaired_graph_holds_plain_values_only():
+    specs = [rotation_spec(StrEnum("Name", ["odd"]).odd)]
+    [plan] = reactions.reaction_plans_for_failures(
+        {"sharpe_min": 1}, {}, safe_rotation_specs=specs, max_plans=None
+    )
+    with pytest.raises(TypeError, match="cannot hold"):
+        reactions.apply_reaction_plan(F, plan, validator=None)

@@ -34,9 +34,9 @@ def _step(kind, spec):
 
 def apply_reaction_plan(graph, plan, *, validator):
     """The graph below the rotations of the plan, in new maps and lists throughout."""
-    repaired = _plain_copy(graph)
+    repaired = graph
     for step in plan:
-        data_children = [repaired, *_plain_copy(step.get("additional_data_children", ()))]
+        data_children = [repaired, *step.get("additional_data_children", ())]
         if len(data_children) != step["data_child_count"]:
             raise ValueError(
                 f"{step['node']} takes {step['data_child_count']} data children, not {len(data_children)}"
@@ -44,8 +44,9 @@ def apply_reaction_plan(graph, plan, *, validator):
         repaired = {
             "type": "rotation",
             "node": step["node"],
-            "children": data_children + _plain_copy(step["config_children"]),
+            "children": [*data_children, *step["config_children"]],
         }
+    repaired = _plain_copy(repaired)
     if validator is not None:
         validator(repaired)
     return repaired
