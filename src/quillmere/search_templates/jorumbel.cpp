@@ -87,9 +87,8 @@ Function<Objects(Ref, Ref)> plan_with_additional_data_children{
     const Object missing = required_extra_data_child_count(copy);
     if (!missing.truth()) continue;
     Objects children = additional_data_children(copy);
-    const Py_ssize_t end = PyNumber_AsSsize_t(missing.get(), nullptr);  // a huge one means all
-    const Object further = Object::take(PySequence_GetSlice(extra_children.get(), 0, end));
-    for (const Object& child : iterate(further)) append_copy(children, child);
+    const Object needed = Object::take(PySlice_New(nullptr, missing.get(), nullptr));
+    for (const Object& child : iterate(extra_children.item(needed))) append_copy(children, child);
     copy.set_item("additional_data_children"_n, children);
   }
   return steps;
