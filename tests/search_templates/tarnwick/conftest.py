@@ -3,7 +3,6 @@
 import multiprocessing
 import os
 import signal
-import time
 from contextlib import suppress
 from types import SimpleNamespace
 
@@ -58,33 +57,6 @@ def start_worker(own_worker):
     for process in plain:
         process.kill()
         process.join()
-
-
-@pytest.fixture
-def live_members():
-    """The processes of a group that are neither dead nor waiting to be collected."""
-
-    def find(group):
-        members = []
-        for name in filter(str.isdecimal, os.listdir("/proc")):
-            with suppress(OSError), open(f"/proc/{name}/stat") as file:
-                state, _, found = file.read().rpartition(")")[2].split()[:3]
-                if int(found) == group and state not in "ZXx":
-                    members.append(int(name))
-        return members
-
-    return find
-
-
-@pytest.fixture
-def wait_until():
-    def wait(condition):
-        deadline = time.monotonic() + 30
-        while not condition():
-            assert time.monotonic() < deadline
-            time.sleep(0.002)
-
-    return wait
 
 
 @pytest.fixture

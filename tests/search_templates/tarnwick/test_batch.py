@@ -8,6 +8,7 @@ import threading
 import time
 
 import pytest
+from processes import wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import ProcessEvaluationError
@@ -188,7 +189,7 @@ def test_what_cannot_cross_between_the_processes(evaluate):
         evaluate([1], lambda candidate: Unpicklable(), n_jobs=1)
 
 
-def test_jobs_that_nobody_takes_leave_nothing_open(evaluate, wait_until):
+def test_jobs_that_nobody_takes_leave_nothing_open(evaluate):
     files, threads = len(os.listdir("/proc/self/fd")), threading.active_count()
     with pytest.raises(ProcessEvaluationError):
         evaluate(["x" * 100_000] * 9, lambda candidate: 1 / 0, n_jobs=2, max_retries=0)

@@ -8,6 +8,7 @@ import time
 from pathlib import Path
 
 import pytest
+from processes import live_members, read_stat, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import ProcessEvaluationError
@@ -17,7 +18,7 @@ def errors(events):
     return [(e["position"], e["attempt"]) for e in events if e["event"] == "error"]
 
 
-def test_half_an_answer_is_cleared_away(evaluate, first_time, wait_until, tmp_path):
+def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
     """A worker is killed while the parent has read only a part of its large answer."""
     ready, answer = os.pipe()
 
@@ -30,8 +31,7 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, wait_until, tmp_pa
 
     def is_writing(pid):
         children = Path(f"/proc/{pid}/task/{pid}/children").read_text()
-        state = Path(f"/proc/{pid}/stat").read_text().rpartition(")")[2].split()[0]
-        return children == "" and state == "S"  # its watchdog is gone, and it waits
+        return children == "" and read_stat(pid)[0] == "S"  # its watchdog is gone, and it waits
 
     killed = []
 
@@ -46,7 +46,7 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, wait_until, tmp_pa
     assert [(r.payload, r.attempt) for r in results] == [(i, int(i == 2)) for i in range(8)]
 
 
-def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate, wait_until):
+def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate):
     """The parent is slow to take an answer, and its worker begins the next job meanwhile."""
     begun = multiprocessing.Value("i")
 
@@ -140,7 +140,7 @@ def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatc
     assert len(seen_after) == 1 and seen_after[0] < 350
 
 
-def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, wait_until, tmp_path):
+def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, tmp_path):
     """The overrun begins while the parent is busy with the death of another worker."""
     hold, release = os.pipe()
 
@@ -172,7 +172,7 @@ def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, wait_un
     assert [e["failure_reason"] for e in events if e["event"] == "error"] == ["worker_timeout"]
 
 
-def test_a_storm(evaluate, first_time, live_members, wait_until, tmp_path):
+def test_a_storm(evaluate, first_time):
     """Workers die, raise, hang, overrun and answer at length, and every result is right."""
     calls, call = os.pipe()
 
@@ -225,7 +225,7 @@ def test_a_storm(evaluate, first_time, live_members, wait_until, tmp_path):
     wait_until(lambda: len(os.listdir("/proc/self/fd")) <= before)
 
 
-def test_a_worker_that_grows_too_large_ends_the_batch(evaluate, live_members):
+def test_a_worker_that_grows_too_large_ends_the_batch(evaluate):
     limit = tarnwick.process_rss_bytes(os.getpid()) + 100 * 2**20
     workers = []
 

@@ -9,32 +9,13 @@ import signal
 import subprocess
 import sys
 import time
-from contextlib import suppress
 from types import SimpleNamespace
 
 import pytest
+from processes import live_members, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import CandidateEvaluation, ProcessCleanupError
-
-
-def live_members(group):
-    """Pids of the processes in a group that are neither dead nor waiting to be collected."""
-    members = []
-    for name in filter(str.isdecimal, os.listdir("/proc")):
-        with suppress(OSError):
-            with open(f"/proc/{name}/stat") as file:
-                state, _, found = file.read().rpartition(")")[2].split()[:3]
-            if int(found) == group and state not in "ZXx":
-                members.append(int(name))
-    return members
-
-
-def wait_until(condition):
-    deadline = time.monotonic() + 30
-    while not condition():
-        assert time.monotonic() < deadline
-        time.sleep(0.005)
 
 
 def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
