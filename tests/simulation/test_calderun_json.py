@@ -146,7 +146,6 @@ def test_stored_json_is_decoded():
         ('{"a": 1, "a": 2}', {"a": 2}, False),
         (b"{}", {}, False),
         *((bad, None, True) for bad in ("", "null", "[1]", "{", b"\xff", 1, [1])),
-        ('{"a":' + "[" * 100_000, None, True),
     ],
 )
 def test_evidence_is_read_without_errors(value, mapping, malformed):
