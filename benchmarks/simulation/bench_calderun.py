@@ -84,6 +84,7 @@ compare(
     lambda: identity_by_json(tree),
     name="json and hashlib",
     target=10,
+    rounds=30,
 )
 compare(
     "identity of a graph of 63 nodes",
@@ -91,6 +92,7 @@ compare(
     lambda: identity_by_orjson(tree),
     name="orjson and hashlib",
     target=1,
+    rounds=30,
 )
 
 rng = np.random.default_rng(5)
