@@ -4,6 +4,7 @@ import logging
 import os
 import signal
 import subprocess
+from types import SimpleNamespace
 
 import pytest
 from processes import alive, in_child, wait_until
@@ -11,28 +12,39 @@ from processes import alive, in_child, wait_until
 from quillmere.search_templates import tarnwick
 
 
-@pytest.fixture(autouse=True, params=["own kind of process", "forked"])
-def kind_of_watchdog(request, monkeypatch):
-    """A replaced ``os.fork`` has to be called, so it keeps the watchdog an ordinary process."""
-    if request.param == "forked":
+@pytest.fixture(params=["own kind of process", "forked"])
+def work(request, monkeypatch):
+    """Evaluate candidates in a worker of their own; return how it ended."""
+    if request.param == "forked":  # a replaced ``os.fork`` has to be called
         fork = os.fork
         monkeypatch.setattr(os, "fork", lambda: fork())
 
+    def run(simulate, *, budget=60, count=1):
+        jobs = iter([*((i, 0, (i, None, {})) for i in range(count)), None])
+        queue = SimpleNamespace(get=lambda: next(jobs), put=lambda message: None)
+        return in_child(lambda: tarnwick._worker_main(queue, queue, simulate, budget))
+
+    return run
+
+
+def children():
+    with open(f"/proc/self/task/{os.getpid()}/children") as file:
+        return list(map(int, file.read().split()))
+
 
 @pytest.mark.parametrize("leads_group", [True, False])
-def test_an_overrun_ends_the_worker_and_the_group_it_leads(leads_group):
+def test_an_overrun_ends_the_worker_and_the_group_it_leads(work, leads_group):
     read_end, write_end = os.pipe()
 
-    def overrun():
-        if leads_group:
-            tarnwick._start_owned_process_group()
+    def overrun(candidate):
+        if not leads_group:
+            os.setpgid(0, os.getpgid(os.getppid()))
         helper = subprocess.Popen(["sleep", "60"])
         os.write(write_end, b"%d" % helper.pid)
-        tarnwick._start_worker_watchdog("0.05")
         while True:
             pass
 
-    assert in_child(overrun) == -signal.SIGKILL
+    assert work(overrun, budget="0.05") == -signal.SIGKILL
     helper = int(os.read(read_end, 20))
     os.close(read_end)
     os.close(write_end)
@@ -43,10 +55,11 @@ def test_an_overrun_ends_the_worker_and_the_group_it_leads(leads_group):
         os.kill(helper, signal.SIGKILL)
 
 
-def test_a_stopped_watchdog_is_gone_even_if_it_does_not_obey():
+def test_a_started_watchdog_is_a_child_and_a_stopped_one_is_gone_even_if_it_does_not_obey():
     def stop_it():
         for freeze in (False, True):
             watchdog = tarnwick._start_worker_watchdog(60)
+            assert os.waitpid(watchdog, os.WNOHANG) == (0, 0)
             if freeze:
                 os.kill(watchdog, signal.SIGSTOP)
             tarnwick._stop_worker_watchdog(watchdog)
@@ -56,14 +69,13 @@ def test_a_stopped_watchdog_is_gone_even_if_it_does_not_obey():
     assert in_child(stop_it) == 0
 
 
-def test_signal_handlers_of_a_candidate_do_not_run_for_its_watchdog():
-    def stop_it():
+def test_what_a_candidate_does_to_signals_and_watchdogs_does_not_reach_the_next(work):
+    def simulate(candidate):
         signal.signal(signal.SIGTERM, lambda *_: os._exit(9))
-        for _ in range(5):
-            watchdog = tarnwick._start_worker_watchdog(60)
-            tarnwick._stop_worker_watchdog(watchdog)
+        for watchdog in children():
+            os.kill(watchdog, signal.SIGSTOP)
 
-    assert in_child(stop_it) == 0
+    assert work(simulate, count=5) == 0
 
 
 def test_without_a_usable_budget_there_is_no_watchdog():
@@ -73,18 +85,19 @@ def test_without_a_usable_budget_there_is_no_watchdog():
     tarnwick._stop_worker_watchdog(None)
 
 
-def test_a_watchdog_does_not_outlive_its_worker():
+def test_a_watchdog_does_not_outlive_its_worker(work):
     read_end, write_end = os.pipe()
 
-    def die_at_once():
-        os.write(write_end, b"%d " % tarnwick._start_worker_watchdog(60))
+    def die_at_once(candidate):
+        os.write(write_end, b"%d " % children()[0])
         os.kill(os.getpid(), signal.SIGKILL)
 
     for _ in range(20):
-        assert in_child(die_at_once) == -signal.SIGKILL
+        assert work(die_at_once) == -signal.SIGKILL
     watchdogs = os.read(read_end, 1000).split()
     os.close(read_end)
     os.close(write_end)
+    assert len(watchdogs) == 20
     wait_until(lambda: not any(alive(int(pid)) for pid in watchdogs))
 
 

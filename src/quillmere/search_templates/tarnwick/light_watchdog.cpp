@@ -13,44 +13,48 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
-#include <span>
+#include <utility>
 
 namespace {
 
 struct Watch {
-  pid_t worker;
   int signal;
   timespec end;  // on the monotonic clock
-
+  // Set by the first of the two: the watchdog that is about to strike, or the worker that is done.
+  std::atomic<bool> over;
   pid_t watchdog;  // 0 when the place is free
-  bool dismissed;
 };
 
-// One is at work; the others, dismissed, may still be ending. Each has the stack of its place until
-// it is collected.
+// One is at work; the others may still be ending. Each has the stack of its place until it is
+// collected.
 constexpr std::size_t places = 32;
 Watch watches[places];
 alignas(16) char stacks[places][8 * 1024];
+Watch* at_work = nullptr;
+pid_t worker = 0;
 
-// The watchdogs of this process. A forked copy of a worker starts without any.
-std::span<Watch> own_watches() {
-  if (watches[0].worker != getpid())
-    for (Watch& watch : watches) watch = {.worker = getpid()};
-  return watches;
+// A forked copy of a worker starts without any.
+void forget_those_of_another_process() {
+  if (worker == getpid()) return;
+  worker = getpid();
+  at_work = nullptr;
+  for (Watch& watch : watches) watch.watchdog = 0;
 }
 
-Watch* find(pid_t watchdog) {
-  for (Watch& watch : own_watches())
-    if (watch.watchdog == watchdog) return &watch;
-  return nullptr;
+void collect(Watch& watch) {
+  // One that may not be killed, because the worker has changed its user, ends by itself in time.
+  if (watch.watchdog == 0 || kill(watch.watchdog, SIGKILL) != 0) return;
+  while (waitpid(watch.watchdog, nullptr, __WALL) < 0 && errno == EINTR) {
+  }
+  watch.watchdog = 0;
 }
 
-// A place for the next watchdog, if there is one; looks whether dismissed ones have ended.
 Watch* free_place() {
-  for (Watch& watch : own_watches()) {
-    if (watch.dismissed && waitpid(watch.watchdog, nullptr, WNOHANG | __WALL) != 0)
-      watchdog_collected(watch.watchdog);
+  for (Watch& watch : watches) {
+    if (watch.watchdog != 0 && waitpid(watch.watchdog, nullptr, WNOHANG | __WALL) != 0)
+      watch.watchdog = 0;
     if (watch.watchdog == 0) return &watch;
   }
   return nullptr;
@@ -71,7 +75,7 @@ inline long system_call(long number, A... arguments) {
 
 // The watchdog's whole life. It starts with all signals blocked.
 int keep_watch(void* argument) {
-  const Watch& watch = *static_cast<const Watch*>(argument);
+  Watch& watch = *static_cast<Watch*>(argument);
   // A handler that the candidate has installed would run here, in the worker's memory. So only
   // SIGTERM comes through, and it ends the watchdog.
   constexpr long set_size = 8;
@@ -81,12 +85,13 @@ int keep_watch(void* argument) {
   system_call(SYS_rt_sigprocmask, SIG_SETMASK, &all_but_terminate, nullptr, set_size);
 
   system_call(SYS_prctl, PR_SET_PDEATHSIG, SIGKILL);
-  if (system_call(SYS_getppid) != watch.worker) return 0;
+  if (system_call(SYS_getppid) != worker) return 0;
   while (system_call(SYS_clock_nanosleep, CLOCK_MONOTONIC, TIMER_ABSTIME, &watch.end, nullptr) ==
          -EINTR) {
   }
-  const bool leads_group = system_call(SYS_getpgid, watch.worker) == watch.worker;
-  system_call(SYS_kill, leads_group ? -watch.worker : watch.worker, watch.signal);
+  if (watch.over.exchange(true)) return 0;
+  const bool leads_group = system_call(SYS_getpgid, worker) == worker;
+  system_call(SYS_kill, leads_group ? -worker : worker, watch.signal);
   return 0;
 }
 
@@ -102,11 +107,13 @@ timespec from_now(double seconds) {
 
 }  // namespace
 
-pid_t start_light_watchdog(double seconds, int signal) {
+bool start_light_watchdog(double seconds, int signal) {
+  forget_those_of_another_process();
   Watch* const watch = free_place();
-  if (watch == nullptr) return 0;
+  if (watch == nullptr) return false;
   watch->signal = signal;
   watch->end = from_now(seconds);
+  watch->over = false;
 
   sigset_t all, before;
   sigfillset(&all);
@@ -114,44 +121,33 @@ pid_t start_light_watchdog(double seconds, int signal) {
   // No signal tells of its end, so waiting for "any child" passes it over.
   const pid_t watchdog = clone(keep_watch, std::end(stacks[watch - watches]), CLONE_VM, watch);
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
-  watch->watchdog = std::max(watchdog, 0);
-  return watch->watchdog;
-}
-
-bool dismiss_light_watchdog(pid_t watchdog) {
-  Watch* const watch = find(watchdog);
-  if (watch == nullptr || free_place() == nullptr) return false;
-  kill(watchdog, SIGKILL);
-  watch->dismissed = true;
+  if (watchdog < 0) return false;
+  watch->watchdog = watchdog;
+  at_work = watch;
   return true;
 }
 
-int options_to_collect(pid_t watchdog) { return find(watchdog) != nullptr ? __WALL : 0; }
-
-void watchdog_collected(pid_t watchdog) {
-  if (Watch* const watch = find(watchdog)) {
-    watch->watchdog = 0;
-    watch->dismissed = false;
-  }
+void end_light_watchdog() {
+  forget_those_of_another_process();
+  Watch* const watch = std::exchange(at_work, nullptr);
+  if (watch == nullptr) return;
+  const bool in_time = !watch->over.exchange(true);
+  kill(watch->watchdog, SIGKILL);
+  // Its signal may be on the way, and would hit the next candidate.
+  if (!in_time) collect(*watch);
 }
 
-std::vector<pid_t> dismissed_watchdogs() {
-  std::vector<pid_t> found;
-  for (const Watch& watch : own_watches())
-    if (watch.dismissed) found.push_back(watch.watchdog);
-  return found;
+void collect_light_watchdogs() {
+  forget_those_of_another_process();
+  for (Watch& watch : watches) collect(watch);
 }
 
 #else
 
-pid_t start_light_watchdog(double, int) { return 0; }
+bool start_light_watchdog(double, int) { return false; }
 
-bool dismiss_light_watchdog(pid_t) { return false; }
+void end_light_watchdog() {}
 
-int options_to_collect(pid_t) { return 0; }
-
-void watchdog_collected(pid_t) {}
-
-std::vector<pid_t> dismissed_watchdogs() { return {}; }
+void collect_light_watchdogs() {}
 
 #endif

@@ -30,19 +30,9 @@ void watch(Ref worker, double budget) {
     os.call("kill"_n, worker, kill);
 }
 
-// Whether a watchdog may do by itself what `watch` does through the host.
-bool host_is_unchanged() {
-  return set_parent_death_signal.own() && unreplaced(bound("time"_n), {"sleep"}) &&
-         unreplaced(bound("os"_n),
-                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"});
-}
-
 // Makes the watchdog's process and returns its id. Nothing may leave this function in the new
 // process: it would go on with the worker's next job.
 Object make_process(Ref worker, double budget) {
-  if (host_is_unchanged())
-    if (const pid_t pid = start_light_watchdog(budget, to_integer(to_int(bound("_SIGKILL"_n)))))
-      return to_object(pid);
   const Object pid = bound("os"_n).call("fork"_n);
   if (pid.truth()) return to_int(pid);
   try {
@@ -59,24 +49,19 @@ Object make_process(Ref worker, double budget) {
 
 // Whether there is nothing left to wait for; a wait that fails is logged and is the last one.
 bool collected(Ref pid, int options, const char* failure) {
-  const pid_t watchdog = from_object<pid_t>(pid);
-  options |= options_to_collect(watchdog);
   try {
-    if (!bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid)) return false;
+    return bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_OSError)) error.rethrow();
-    if (!error.is(PyExc_ChildProcessError)) {
-      warn(failure, error.value());
-      return true;
-    }
+    if (!error.is(PyExc_ChildProcessError)) warn(failure, error.value());
+    return true;
   }
-  watchdog_collected(watchdog);
-  return true;
 }
 
 // Lets a short time pass, less when the watchdog ends within it.
 void wait_for_end(Ref pid, double limit) {
+  if (!unreplaced(bound("time"_n), {"sleep"})) return sleep_for(limit);
   const auto opened = attempt({PyExc_OSError, PyExc_AttributeError},
                               [&] { return bound("os"_n).call("pidfd_open"_n, pid); });
   if (!opened) return sleep_for(limit);
@@ -99,16 +84,31 @@ Signalled send(Ref pid, Ref signal, const char* failure) {
   }
 }
 
+// The sleep of a watchdog, or nothing when the candidate has to run without one.
+std::optional<double> usable_budget(Ref timeout) {
+  const auto budget = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
+                              [&] { return to_double(timeout); });
+  if (!budget) return std::nullopt;
+  return *budget > 0.001 ? *budget : 0.001;
+}
+
+// Whether a light watchdog may do by itself what the two functions do through the host.
+bool light_one_will_do() {
+  return all_own(start_worker_watchdog, stop_worker_watchdog, set_parent_death_signal) &&
+         unreplaced(bound("time"_n), {"sleep"}) &&
+         unreplaced(bound("os"_n),
+                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"});
+}
+
 }  // namespace
 
 Function<Object(Ref)> start_worker_watchdog{
     "_start_worker_watchdog(timeout_seconds: float) -> int | None", [](Ref timeout) -> Object {
-  const auto budget = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
-                              [&] { return to_double(timeout); });
+  const auto budget = usable_budget(timeout);
   if (!budget) return None;
   const Object worker = bound("os"_n).call("getpid"_n);
   try {
-    return make_process(worker, *budget > 0.001 ? *budget : 0.001);
+    return make_process(worker, *budget);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_OSError)) error.rethrow();
@@ -139,12 +139,22 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
     collected(pid, 0, failure);
 }};
 
-void dismiss_worker_watchdog(Ref watchdog) {
-  const bool may_dismiss = !watchdog.is_none() && stop_worker_watchdog.own() && host_is_unchanged();
-  if (!may_dismiss || !dismiss_light_watchdog(from_object<pid_t>(watchdog)))
-    stop_worker_watchdog(watchdog);
+CandidateWatchdog::CandidateWatchdog(Ref timeout) {
+  if (light_one_will_do())
+    if (const auto budget = usable_budget(timeout))
+      light_ = start_light_watchdog(*budget, from_object<int>(bound("_SIGKILL"_n)));
+  if (!light_) pid_ = start_worker_watchdog(timeout);
 }
 
-void collect_dismissed_watchdogs() {
-  for (const pid_t watchdog : dismissed_watchdogs()) stop_worker_watchdog(to_object(watchdog));
+void CandidateWatchdog::stop() const {
+  if (light_)
+    end_light_watchdog();
+  else
+    stop_worker_watchdog(pid_);
+}
+
+void wait_for_stopped_watchdogs() {
+  Py_BEGIN_ALLOW_THREADS;
+  collect_light_watchdogs();
+  Py_END_ALLOW_THREADS;
 }

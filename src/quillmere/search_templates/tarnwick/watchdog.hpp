@@ -11,7 +11,16 @@ extern host::Function<host::Object(host::Ref)> start_worker_watchdog;
 // Takes what the start returned.
 extern host::Function<void(host::Ref)> stop_worker_watchdog;
 
-// Does for a worker that goes on what the stop does, but without waiting for the watchdog's end if
-// that can be left for later: to the next candidates, and at last to the second function.
-void dismiss_worker_watchdog(host::Ref watchdog);
-void collect_dismissed_watchdogs();
+// What the two functions do for one candidate, at less cost where the host allows it: then the
+// stop does not wait until the watchdog's process is gone.
+class CandidateWatchdog {
+ public:
+  explicit CandidateWatchdog(host::Ref timeout);
+  void stop() const;
+
+ private:
+  bool light_ = false;
+  host::Object pid_;  // what the start returned, for one that is not
+};
+
+void wait_for_stopped_watchdogs();

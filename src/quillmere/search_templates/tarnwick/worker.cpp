@@ -61,16 +61,16 @@ Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
 }
 
 Object evaluate_in_time(const Job& job, Ref simulate, Ref timeout, const Answers& answers) {
-  const Object watchdog = start_worker_watchdog(timeout);
+  const CandidateWatchdog watchdog{timeout};
   Object answer;
   try {
     answer = evaluate(job, simulate, answers);
   } catch (const Error&) {
     const Caught error;
-    stop_worker_watchdog(watchdog);
+    watchdog.stop();
     error.rethrow();
   }
-  dismiss_worker_watchdog(watchdog);
+  watchdog.stop();
   return answer;
 }
 
@@ -108,7 +108,7 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
   bool has_priority = false;
   for (;;) {
     // A worker that has to wait, here or for its answer to be read, first sees its watchdogs gone.
-    if (!jobs.available()) collect_dismissed_watchdogs();
+    if (!jobs.available()) wait_for_stopped_watchdogs();
     const Object message = jobs.take();
     if (message.is_none()) break;
     const Job job{message};
@@ -116,10 +116,10 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
     has_priority = true;
     announce(job, start_queue, answers);
     const Object answer = evaluate_in_time(job, simulate, timeout, answers);
-    if (answers.has_to_be_read_meanwhile(answer)) collect_dismissed_watchdogs();
+    if (answers.has_to_be_read_meanwhile(answer)) wait_for_stopped_watchdogs();
     answers.send(answer);
   }
-  collect_dismissed_watchdogs();
+  wait_for_stopped_watchdogs();
 }};
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
