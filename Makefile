@@ -36,6 +36,7 @@ sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
   ASAN_OPTIONS=detect_leaks=0 UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 
 sanitize: .venv/ready
+	@mkdir -p build
 	PATH="$$PWD/.venv/bin:$$PATH" cmake -S . -B build/sanitize -G Ninja \
 	  -DCMAKE_BUILD_TYPE=RelWithDebInfo -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
 	  -DPython_EXECUTABLE=$$PWD/$(python) >build/sanitize.log \
