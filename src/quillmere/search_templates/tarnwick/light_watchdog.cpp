@@ -73,17 +73,11 @@ inline long system_call(long number, A... arguments) {
   return result;
 }
 
-// The watchdog's whole life. It starts with all signals blocked.
+// The watchdog's whole life. All signals stay blocked: a handler that the candidate has installed
+// would run here, in the worker's memory, and what the candidate sends to its group must not end
+// the watch.
 int keep_watch(void* argument) {
   Watch& watch = *static_cast<Watch*>(argument);
-  // A handler that the candidate has installed would run here, in the worker's memory. So only
-  // SIGTERM comes through, and it ends the watchdog.
-  constexpr long set_size = 8;
-  const unsigned long default_action[4] = {};
-  const unsigned long all_but_terminate = ~(1UL << (SIGTERM - 1));
-  system_call(SYS_rt_sigaction, SIGTERM, default_action, nullptr, set_size);
-  system_call(SYS_rt_sigprocmask, SIG_SETMASK, &all_but_terminate, nullptr, set_size);
-
   system_call(SYS_prctl, PR_SET_PDEATHSIG, SIGKILL);
   if (system_call(SYS_getppid) != worker) return 0;
   while (system_call(SYS_clock_nanosleep, CLOCK_MONOTONIC, TIMER_ABSTIME, &watch.end, nullptr) ==

@@ -126,5 +126,6 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
     "_worker_entry(job_queue, result_queue, simulate, timeout_seconds, started_queue, "
     "process_priority)",
     [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
-  worker_main(job_queue, result_queue, simulate, timeout, start_queue, priority);
+  bound("_worker_main"_n)(job_queue, result_queue, simulate, timeout,
+                          "started_queue"_k = start_queue, "process_priority"_k = priority);
 }};
