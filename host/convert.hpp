@@ -44,7 +44,8 @@ Object make_list(const A&... items) {
 // make_dict("name"_k = value, …), in this order.
 template <class... T>
 Object make_dict(const KeywordArgument<T>&... entries) {
-  Object dict = Object::take(PyDict_New());
+  // A new dictionary has room for five items; growing it costs more than its making.
+  Object dict = Object::take(sizeof...(T) > 5 ? _PyDict_NewPresized(sizeof...(T)) : PyDict_New());
   (checked(PyDict_SetItem(dict.get(), entries.name.get(), detail::hold(entries.value).get())), ...);
   return dict;
 }

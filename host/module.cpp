@@ -36,7 +36,11 @@ Object bound(Ref name) {
 
 Object Global::get() const {
   if (interned_ == nullptr) interned_ = PyUnicode_InternFromString(name_);
-  return bound(interned_);
+  if (seen_version_ != names_version()) {
+    value_ = bound(interned_).get();
+    seen_version_ = names_version();
+  }
+  return Ref{value_};
 }
 
 void Global::set_object(Ref value) const {

@@ -44,6 +44,8 @@ class Global {
 
   const char* name_;
   mutable PyObject* interned_ = nullptr;
+  mutable PyObject* value_ = nullptr;       // held by the module's names as long as they are these
+  mutable std::uint64_t seen_version_ = 0;  // of the names, when the value was looked up
 };
 
 // A constant with a C++ type: `Constant<double> poll_seconds{"_POLL_SECONDS", 0.1};`

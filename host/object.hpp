@@ -223,6 +223,10 @@ Object Ref::call(Ref name, const A&... arguments) const {
 
 template <class K>
 Object Ref::item(const K& key) const {
+  if constexpr (std::is_integral_v<K>)
+    if ((PyList_CheckExact(pointer_) || PyTuple_CheckExact(pointer_)) && key >= 0 &&
+        static_cast<Py_ssize_t>(key) < PySequence_Fast_GET_SIZE(pointer_))
+      return Ref{PySequence_Fast_GET_ITEM(pointer_, key)};
   return Object::take(PyObject_GetItem(pointer_, detail::hold(key).get()));
 }
 
