@@ -37,6 +37,10 @@ Function<bool(Ref)> is_runtime_transform_token{
     "Return whether a value has the retired runtime-transform token shape.",
     [](Ref value) {
   if (!is_text(value) || underscore(value) < 0) return false;
+  // Most tokens end otherwise, which is seen without taking them apart.
+  const Py_ssize_t length = PyUnicode_GET_LENGTH(value.get());
+  if (six_hex_suffix.own() && (length < 7 || PyUnicode_READ_CHAR(value.get(), length - 7) != '_'))
+    return false;
   const Object parts = Object::take(PyUnicode_Split(value.get(), "_"_n.get(), -1));
   const Py_ssize_t count = PyList_GET_SIZE(parts.get());
   return count >= 4 && parts.contains("runtime"_n) && parts.contains("transform"_n) &&
