@@ -1,5 +1,6 @@
 import logging
 import random
+from dataclasses import dataclass
 from types import SimpleNamespace
 
 from comparison import compare
@@ -24,8 +25,8 @@ class Registry:
 
 CONFIG = [
     {"name": "window", "type": "int", "default": 30, "min": 1, "max": 390},
-    {"name": "scale", "type": "float", "default": 0.5},
-    {"name": "mode", "type": "string", "default": "mean"},
+    {"name": "scale", "type": "float", "default": 0.5, "min": 0.0, "max": 10.0},
+    {"name": "lag", "type": "int", "default": 5, "min": 1, "max": 60},
 ]
 
 
@@ -73,18 +74,26 @@ for title, known in (("", None), (" with a registry", registry)):
     )
 
 
+@dataclass(slots=True)
+class Window:
+    yield_rate: float
+
+
+@dataclass(slots=True)
+class Row:
+    group_key: tuple
+    windows: list
+    evaluation_count: int
+
+
 def analytics(names_per_side):
     names = [f"name_{index}" for index in range(500)]
-    return SimpleNamespace(
-        rows=[
-            SimpleNamespace(
-                group_key=[rng.sample(names, names_per_side) for _ in range(2)],
-                windows=[SimpleNamespace(yield_rate=rng.uniform(-1, 3))],
-                evaluation_count=rng.randint(1, 50),
-            )
-            for _ in range(10_000)
-        ]
-    )
+
+    def row():
+        group_key = tuple(rng.sample(names, names_per_side) for _ in range(2))
+        return Row(group_key, [Window(rng.uniform(-1, 3))], rng.randint(1, 50))
+
+    return SimpleNamespace(rows=[row() for _ in range(10_000)])
 
 
 for names_per_side, target in ((8, 40), (64, 80)):

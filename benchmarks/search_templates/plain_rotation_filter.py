@@ -494,66 +494,96 @@ def registry_reason(name, registry):
 # The filter
 
 
-def judge(fn, registry, window_limit, node_limit):
-    """The rotation spec of one vocabulary entry, or the name and reason of its exclusion."""
-    if not isinstance(fn, dict):
-        return None, "<function_entry>", "function entry must be dict metadata"
-    name = fn.get("name")
-    if not is_text(name):
-        return None, "<missing_name>", "function metadata missing name"
-    engine_only = bool(fn.get("engine_only", False))
-    public_alias = bool(fn.get("public_alias", False))
-    runtime_transform = is_runtime_transform(name, fn)
-    not_submittable = fn.get("submittable", True) is False
-    fn = registry_metadata(fn, registry)
-    if engine_only:
-        fn["engine_only"] = True
-    if public_alias:
-        fn["public_alias"] = True
-    if runtime_transform:
-        fn["_halvaric_source_runtime_transform"] = True
-    if not_submittable:
-        fn["submittable"] = False
-    if fn.get("function_type") != "rotation":
-        return None, name, f"function_type={fn.get('function_type')!r} is not rotation"
-    if fn.get("submittable", True) is False:
-        return None, name, "function is not submittable"
-    if (
-        fn.get("engine_only", False)
-        or fn.get("public_alias", False)
-        or is_runtime_transform(name, fn)
-    ):
-        return None, name, "runtime transform or public alias"
-    reason = registry_reason(name, registry)
-    if reason is not None:
-        return None, name, reason
-    schema = rotation_schema(fn, window_limit, node_limit)
-    if not schema["safe"]:
-        return None, name, schema["reason"]
-    spec = {
-        "name": name,
-        "function_type": "rotation",
-        "function_family": fn.get("function_family", ""),
-        "function_subfamily": fn.get("function_subfamily", ""),
-        "stateful": bool(fn.get("stateful", False)),
-        "data_params": schema["data_params"],
-        "config_children": schema["config_children"],
-    }
-    return spec, name, None
+def verdict(function_type, reason, context):
+    template, _, _ = labels(context)
+    if function_type != "rotation":
+        return (
+            f"function_type={function_type!r} is not a SIGNAL-safe rotation; SIGNAL generation for "
+            f"{template} can only synthesize expression graphs from rotations"
+        )
+    return (
+        reason
+        if is_text(reason)
+        else f"unsupported rotation metadata for SIGNAL-safe {template} generation"
+    )
+
+
+def function_safety(functions, log_reasons, window_limit, node_limit, registry, log_context):
+    """The specs of the safe rotations, and the verdict on each other function."""
+    safe = []
+    unsafe_reasons = {}
+
+    def exclude(name, reason):
+        if log_reasons:
+            log_exclusion(reason, name, log_context)
+
+    if not isinstance(functions, list):
+        exclude("<function_vocabulary>", "function vocabulary must be a list")
+        return safe, unsafe_reasons
+    for entry in functions:
+        if not isinstance(entry, dict):
+            exclude("<function_entry>", "function entry must be dict metadata")
+            continue
+        name = entry.get("name")
+        if not is_text(name):
+            exclude("<missing_name>", "function metadata missing name")
+            continue
+        engine_only = bool(entry.get("engine_only", False))
+        public_alias = bool(entry.get("public_alias", False))
+        runtime_transform = is_runtime_transform(name, entry)
+        not_submittable = entry.get("submittable", True) is False
+        fn = registry_metadata(entry, registry)
+        if engine_only:
+            fn["engine_only"] = True
+        if public_alias:
+            fn["public_alias"] = True
+        if runtime_transform:
+            fn["_halvaric_source_runtime_transform"] = True
+        if not_submittable:
+            fn["submittable"] = False
+        function_type = fn.get("function_type")
+        if function_type != "rotation":
+            exclude(name, f"function_type={function_type!r} is not rotation")
+            unsafe_reasons[name] = verdict(function_type, None, log_context)
+            continue
+        if fn.get("submittable", True) is False:
+            exclude(name, "function is not submittable")
+            unsafe_reasons[name] = "function is not submittable"
+            continue
+        if (
+            fn.get("engine_only", False)
+            or fn.get("public_alias", False)
+            or is_runtime_transform(name, fn)
+        ):
+            exclude(name, "runtime transform or public alias")
+            unsafe_reasons[name] = "runtime transform or public alias"
+            continue
+        reason = registry_reason(name, registry)
+        if reason is not None:
+            exclude(name, reason)
+            unsafe_reasons[name] = reason
+            continue
+        schema = rotation_schema(fn, window_limit, node_limit)
+        if not schema["safe"]:
+            exclude(name, schema["reason"])
+            unsafe_reasons[name] = verdict(function_type, schema["reason"], log_context)
+            continue
+        safe.append(
+            {
+                "name": name,
+                "function_type": "rotation",
+                "function_family": fn.get("function_family", ""),
+                "function_subfamily": fn.get("function_subfamily", ""),
+                "stateful": bool(fn.get("stateful", False)),
+                "data_params": schema["data_params"],
+                "config_children": schema["config_children"],
+            }
+        )
+    return safe, unsafe_reasons
 
 
 def safe_rotations(functions, window_limit=None, node_limit=None, registry=None, log_context=None):
     context = label_context(
         log_context, "signal_generation", "fresh_candidates", "signal_generation"
     )
-    if not isinstance(functions, list):
-        log_exclusion("function vocabulary must be a list", "<function_vocabulary>", context)
-        return []
-    safe = []
-    for fn in functions:
-        spec, name, reason = judge(fn, registry, window_limit, node_limit)
-        if reason is None:
-            safe.append(spec)
-        else:
-            log_exclusion(reason, name, context)
-    return safe
+    return function_safety(functions, True, window_limit, node_limit, registry, context)[0]

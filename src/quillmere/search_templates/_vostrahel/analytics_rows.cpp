@@ -10,9 +10,19 @@ namespace vostrahel {
 
 namespace {
 
-double rate(Ref value) {
-  const Object zero = to_object(0.0);
-  return to_double(read_float(value, zero));
+double rate(Ref value) { return to_double(read_float(value, real_zero())); }
+
+bool all_valid(Ref names) {
+  if (PyList_GET_SIZE(names.get()) > max_names_per_row) return false;
+  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(names.get()); ++i)
+    if (!is_filled_text(PyList_GET_ITEM(names.get(), i))) return false;
+  return true;
+}
+
+// The valid names of a group; nearly always that is all of them, and the group itself will do.
+Object names_in(Ref group) {
+  if (valid_names.own() && PyList_CheckExact(group.get()) && all_valid(group)) return group;
+  return valid_names(group);
 }
 
 // One name and its numbers.
@@ -43,8 +53,8 @@ std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
       attempt({PyExc_IndexError, PyExc_KeyError, PyExc_TypeError, PyExc_AttributeError}, [&] {
     window = windows.item(0);
     yield_rate = rate(window.attr_or("yield_rate"_n, zero));
-    functions = valid_names(group.item(0));
-    features = valid_names(group.item(1));
+    functions = names_in(group.item(0));
+    features = names_in(group.item(1));
     return true;
   });
   if (!read || (!functions.truth() && !features.truth())) return std::nullopt;
@@ -56,12 +66,6 @@ std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
   return entry;
 }
 
-bool all_filled_texts(Ref list) {
-  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list.get()); ++i)
-    if (!is_filled_text(PyList_GET_ITEM(list.get(), i))) return false;
-  return true;
-}
-
 class EntrySteps : public Steps {
  public:
   explicit EntrySteps(Ref analytics) : analytics_(analytics) {}
@@ -69,7 +73,9 @@ class EntrySteps : public Steps {
   Object next(Ref) override {
     if (!rows_) rows_.emplace(analytics_);
     const auto entry = rows_->next();
-    return entry ? to_object(*entry) : Object{};
+    if (!entry) return {};
+    const auto& [rows, functions, features, yield_rate, evaluations] = *entry;
+    return make_tuple(rows, to_list(functions), to_list(features), yield_rate, evaluations);
   }
   void visit(Visit show, void* context) const override {
     show(analytics_, context);
@@ -129,11 +135,6 @@ Function<Object(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) 
   const Object valid = make_list();
   if (!PyList_Check(names.get()) && !PyTuple_Check(names.get()) && !PyAnySet_Check(names.get()))
     return valid;
-  if (PyList_CheckExact(names.get())) {
-    // Nearly always all of them are valid; then a slice is the whole answer.
-    Object first = Object::take(PyList_GetSlice(names.get(), 0, max_names_per_row));
-    if (all_filled_texts(first)) return first;
-  }
   long long left = max_names_per_row;
   for (const Object& name : iterate(names)) {
     if (left-- <= 0) break;

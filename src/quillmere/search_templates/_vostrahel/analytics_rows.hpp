@@ -9,7 +9,7 @@
 namespace vostrahel {
 
 // How often this row counts (always once), the lists of its function names and of its feature
-// names, its yield rate, its number of evaluations.
+// names (which may be the row's own), its yield rate, its number of evaluations.
 using AnalyticsEntry = std::tuple<long long, host::Object, host::Object, double, host::Object>;
 
 // The usable rows, one at a time; rows of another shape are passed over.

@@ -38,6 +38,20 @@ long long clamped_count(Ref evaluations) {
   return std::clamp(saturated(read_int(evaluations, to_object(0))), 0LL, max_row_weight.value());
 }
 
+// What one row says of each of its names.
+struct Score {
+  Score(double rate, Ref counted)
+      : yield_rate(to_object(rate)),
+        evaluations(counted),
+        safe_rate(safe_yield_rate(yield_rate)),
+        count(clamped_count(counted)) {}
+
+  Object yield_rate;
+  Ref evaluations;
+  double safe_rate;
+  long long count;
+};
+
 // The statistics of one kind of name while the rows are read. Hundreds of thousands of names can
 // pass through here, so they are tallied in C++ and become dictionaries at the end; from the first
 // name on that is no plain text, or once a function is replaced, the functions do it one by one.
@@ -45,21 +59,18 @@ class Collector {
  public:
   explicit Collector(Ref allowed) : allowed_(allowed_name_set(allowed)) {}
 
-  void add(Ref given_names, double yield_rate, Ref evaluations) {
+  void add(Ref given_names, const Score& score) {
     const Object names =
         PyList_CheckExact(given_names.get()) ? Object{given_names} : to_list(given_names);
     if (tallying_ && !all_own(skip_analytics_name, add_stat, safe_yield_rate, read_float, read_int))
       hand_over();
-    const Object rate = to_object(yield_rate);
-    const double safe_rate = tallying_ ? safe_yield_rate(rate) : 0.0;
-    const long long count = tallying_ ? clamped_count(evaluations) : 0;
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(names.get()); ++i) {
       const Ref name = PyList_GET_ITEM(names.get(), i);
       if (tallying_ && !PyUnicode_CheckExact(name.get())) hand_over();
       if (tallying_) {
-        if (Tally* const tally = find(name)) tally->add(safe_rate, count);
+        if (Tally* const tally = find(name)) tally->add(score.safe_rate, score.count);
       } else if (const Object held = name; !skip_analytics_name(held, allowed_, seen_)) {
-        add_stat(stats_, held, rate, evaluations);
+        add_stat(stats_, held, score.yield_rate, score.evaluations);
       }
     }
   }
@@ -106,7 +117,7 @@ class Collector {
 Object yield_rates(Ref stats) {
   const Object rates = make_dict();
   for (const auto [name, item] : entries(stats))
-    rates.set_item(name, safe_yield_rate(item.item_or("yield_rate"_n, to_object(0.0))));
+    rates.set_item(name, safe_yield_rate(item.item_or("yield_rate"_n, real_zero())));
   return rates;
 }
 
@@ -122,8 +133,9 @@ Function<std::tuple<long long, Object, Object>(Ref, Ref, Ref)> analytics_stats{
   const auto take = [&](const AnalyticsEntry& entry) {
     const auto& [rows, functions, features, yield_rate, evaluations] = entry;
     rows_seen += rows;
-    function_stats.add(functions, yield_rate, evaluations);
-    feature_stats.add(features, yield_rate, evaluations);
+    const Score score{yield_rate, evaluations};
+    function_stats.add(functions, score);
+    feature_stats.add(features, score);
   };
   if (analytics_entries.own()) {
     AnalyticsRows rows{analytics};
@@ -181,10 +193,9 @@ Function<void(Ref, Ref, Ref, Ref)> add_stat{
 }};
 
 Function<void(Ref)> finalize_stats{"_halvaric_finalize_stats(stats)", [](Ref stats) {
-  const Object zero = to_object(0.0);
   for (const auto [name, item] : entries(stats)) {
-    const double weight = to_double(read_float(item.item_or("weight_total"_n, zero), zero));
-    const double total = to_double(read_float(item.item_or("yield_total"_n, zero), zero));
+    const double weight = read_item(item, "weight_total"_n);
+    const double total = read_item(item, "yield_total"_n);
     double rate = weight > 0.0 ? safe_yield_rate(to_object(total / weight)) : 0.0;
     if (!is_finite_number(to_object(rate))) rate = 0.0;
     item.set_item("yield_rate"_n, rate);

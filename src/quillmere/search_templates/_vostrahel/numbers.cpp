@@ -19,6 +19,12 @@ long long saturated(Ref integer) {
   return number;
 }
 
+Ref real_zero() {
+  static PyObject* zero = nullptr;
+  if (zero == nullptr) zero = to_object(0.0).release();
+  return zero;
+}
+
 Function<bool(Ref)> is_finite_number{"_halvaric_is_finite_number(value)", [](Ref value) {
   if (PyFloat_CheckExact(value.get())) return std::isfinite(PyFloat_AS_DOUBLE(value.get()));
   if (!value.equals(value)) return false;
@@ -32,6 +38,10 @@ Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
   const auto number = if_readable([value] { return Object::take(PyNumber_Float(value.get())); });
   return number && is_finite_number(*number) ? *number : Object{fallback};
 }};
+
+double read_item(Ref mapping, Ref key) {
+  return to_double(read_float(mapping.item_or(key, real_zero()), real_zero()));
+}
 
 Function<Object(Ref, Ref)> read_int{"_halvaric_int(value, default)",
                                     [](Ref value, Ref fallback) -> Object {
@@ -47,7 +57,7 @@ Function<Object(Ref, Ref)> read_positive_int{"_halvaric_positive_int(value, defa
 }};
 
 Function<double(Ref)> safe_yield_rate{"_halvaric_safe_yield_rate(value)", [](Ref value) {
-  const double rate = to_double(read_float(value, to_object(0.0)));
+  const double rate = to_double(read_float(value, real_zero()));
   return std::max(-1.0, std::min(rate, max_yield_rate.value()));
 }};
 

@@ -14,10 +14,15 @@ auto if_readable(Read read) {
 // An integer object as a C++ one; beyond its range, the nearest.
 long long saturated(host::Ref integer);
 
+host::Ref real_zero();  // 0.0
+
 extern host::Function<bool(host::Ref)> is_finite_number;
 extern host::Function<host::Object(host::Ref, host::Ref)> read_float;
 extern host::Function<host::Object(host::Ref, host::Ref)> read_int;
 extern host::Function<host::Object(host::Ref, host::Ref)> read_positive_int;
+
+// A real that is an item of a mapping; 0.0 when it is missing or unreadable.
+double read_item(host::Ref mapping, host::Ref key);
 
 // A yield rate as it may weigh: 1 + rate is never negative.
 extern host::Function<double(host::Ref)> safe_yield_rate;

@@ -12,8 +12,7 @@ namespace vostrahel {
 namespace {
 
 bool is_word(Ref value, Ref word) {
-  return value.is(word) ||
-         (PyUnicode_Check(value.get()) && PyUnicode_Compare(value.get(), word.get()) == 0);
+  return PyUnicode_Check(value.get()) && is_same_text(value, word);
 }
 
 // What an object declares by its attributes.
@@ -29,8 +28,7 @@ Object declared_by_attributes(Ref declaration) {
 
 }  // namespace
 
-ParameterType parameter_type(Ref parameter) {
-  const Object type = parameter.item_or("type"_n, None);
+ParameterType named_type(Ref type) {
   if (is_word(type, "data"_n)) return ParameterType::data;
   if (is_word(type, "int"_n)) return ParameterType::integer;
   if (is_word(type, "float"_n)) return ParameterType::real;
@@ -39,6 +37,10 @@ ParameterType parameter_type(Ref parameter) {
   if (is_word(type, "list"_n)) return ParameterType::list;
   if (is_word(type, "filtration"_n)) return ParameterType::filtration;
   return ParameterType::unsupported;
+}
+
+ParameterType parameter_type(Ref parameter) {
+  return named_type(parameter.item_or("type"_n, None));
 }
 
 Object shallow_copy(Ref dict) {
@@ -59,6 +61,12 @@ Function<Object(Ref, Ref)> read_parameter{"_halvaric_param_dict(raw_param, defau
   if (parameter.item_or("variadic"_n, None).truth()) return None;
   return parameter;
 }};
+
+Object read_parameter_at(long long index, Ref declaration) {
+  const bool named = read_parameter.own() && PyDict_CheckExact(declaration.get()) &&
+                     is_filled_text(declaration.item_or("name"_n, None));
+  return read_parameter(declaration, named ? Object{None} : text("param_", index));
+}
 
 Function<bool(Ref)> has_default{"_halvaric_param_has_default(param)", [](Ref parameter) {
   return !parameter.item_or("default"_n, None).is_none();

@@ -10,10 +10,18 @@
 namespace vostrahel {
 
 enum class ParameterType { data, filtration, integer, real, text, boolean, list, unsupported };
+ParameterType named_type(host::Ref type);
 ParameterType parameter_type(host::Ref parameter);
 
 inline bool is_configuration(ParameterType type) {
   return type >= ParameterType::integer && type <= ParameterType::list;
+}
+
+// Whether two texts are equal; interned ones are the same object or differ.
+inline bool is_same_text(host::Ref a, host::Ref b) {
+  if (a.is(b)) return true;
+  return !(PyUnicode_CHECK_INTERNED(a.get()) && PyUnicode_CHECK_INTERNED(b.get())) &&
+         PyUnicode_Compare(a.get(), b.get()) == 0;
 }
 
 // A plain dictionary with the same items.
@@ -21,6 +29,9 @@ host::Object shallow_copy(host::Ref dict);
 
 // (raw declaration, default name): a new parameter, or None when it cannot be used.
 extern host::Function<host::Object(host::Ref, host::Ref)> read_parameter;
+
+// The same for one that stands in a sequence, where an unnamed one is called after its place.
+host::Object read_parameter_at(long long index, host::Ref declaration);
 
 extern host::Function<bool(host::Ref)> has_default;
 

@@ -25,9 +25,8 @@ std::optional<Object> find_registry_entry(Ref registry, Ref name) {
 void complete_parameter(Ref parameter, Ref source) {
   for (const Ref key :
        {"default"_n, "min"_n, "max"_n, "required"_n, "choices"_n, "options"_n, "enum"_n}) {
-    if (!parameter.item_or(key, None).is_none()) continue;
     const Object value = source.item_or(key, None);
-    if (!value.is_none()) parameter.set_item(key, value);
+    if (!value.is_none() && parameter.item_or(key, None).is_none()) parameter.set_item(key, value);
   }
 }
 
@@ -69,8 +68,7 @@ Function<Object(Ref)> schema_param_list{"_halvaric_schema_param_list(schema)", [
     for (const auto [key, declaration] : entries(schema)) keep(read_parameter(declaration, key));
   } else if (PyList_Check(schema.get()) || PyTuple_Check(schema.get())) {
     long long index = 0;
-    for (const Object& declaration : iterate(schema))
-      keep(read_parameter(declaration, text("param_", index++)));
+    for (const Object& declaration : iterate(schema)) keep(read_parameter_at(index++, declaration));
   }
   return to_object(params);
 }};

@@ -12,6 +12,10 @@ namespace vostrahel {
 
 namespace {
 
+const Global retired_token_name{"_is_retired_runtime_transform_token_name"};
+const Global retired_package_path{"_is_retired_transform_package_module_path"};
+const Global retired_module_path{"_is_retired_runtime_transform_module_path"};
+
 bool is_set(Ref metadata, Ref flag) { return metadata.item_or(flag, None).truth(); }
 
 bool not_submittable(Ref metadata) { return metadata.item_or("submittable"_n, None).is(Py_False); }
@@ -55,12 +59,31 @@ class Findings {
   Object refused_ = make_dict();
 };
 
-void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& findings) {
-  if (const Object spec = usual_rotation(entry, window_limit, node_limit, registry)) {
-    const Object name = spec.item("name"_n);
-    const Object reason = registry_safety_reason(name, registry);
-    return reason.is_none() ? findings.accept(spec) : findings.refuse(name, reason);
+void judge_parameters(Ref name, Ref fn, Ref window_limit, Ref node_limit, Findings& findings) {
+  const Object schema = rotation_schema(fn, window_limit, node_limit);
+  if (!is_set(schema, "safe"_n)) {
+    const Object reason = schema.item_or("reason"_n, "unsupported rotation metadata"_n);
+    return findings.refuse(name, reason,
+                           unsafe_function_reason("rotation"_n, reason, findings.log_context()));
   }
+  findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
+                            "function_family"_k = fn.item_or("function_family"_n, ""_n),
+                            "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
+                            "stateful"_k = is_set(fn, "stateful"_n),
+                            "data_params"_k = schema.item("data_params"_n),
+                            "config_children"_k = schema.item("config_children"_n)));
+}
+
+void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& findings) {
+  const UsualFunction usual = usual_function(entry, window_limit, node_limit, registry);
+  if (usual.name) {
+    const Object reason = registry_safety_reason(usual.name, registry);
+    if (!reason.is_none()) return findings.refuse(usual.name, reason);
+    if (usual.spec) return findings.accept(usual.spec);
+    return judge_parameters(usual.name, registry_function_metadata(entry, registry), window_limit,
+                            node_limit, findings);
+  }
+
   if (!PyDict_Check(entry.get()))
     return findings.exclude("<function_entry>"_n, "function entry must be dict metadata"_n);
   const Object name = entry.item_or("name"_n, None);
@@ -77,30 +100,15 @@ void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& 
     return findings.refuse(name, "runtime transform or public alias"_n);
   const Object registry_reason = registry_safety_reason(name, registry);
   if (!registry_reason.is_none()) return findings.refuse(name, registry_reason);
-
-  const Object schema = rotation_schema(fn, window_limit, node_limit);
-  if (!is_set(schema, "safe"_n)) {
-    const Object reason = schema.item_or("reason"_n, "unsupported rotation metadata"_n);
-    return findings.refuse(name, reason,
-                           unsafe_function_reason(type, reason, findings.log_context()));
-  }
-  findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
-                            "function_family"_k = fn.item_or("function_family"_n, ""_n),
-                            "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
-                            "stateful"_k = is_set(fn, "stateful"_n),
-                            "data_params"_k = schema.item("data_params"_n),
-                            "config_children"_k = schema.item("config_children"_n)));
+  judge_parameters(name, fn, window_limit, node_limit, findings);
 }
 
 }  // namespace
 
-bool is_retired_token(Ref name) {
-  return bound("_is_retired_runtime_transform_token_name"_n)(name).truth();
-}
+bool is_retired_token(Ref name) { return retired_token_name(name).truth(); }
 
 bool is_retired_module(Ref module_path) {
-  return bound("_is_retired_transform_package_module_path"_n)(module_path).truth() ||
-         bound("_is_retired_runtime_transform_module_path"_n)(module_path).truth();
+  return retired_package_path(module_path).truth() || retired_module_path(module_path).truth();
 }
 
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> safe_rotations{
@@ -146,13 +154,14 @@ Function<bool(Ref, Ref)> is_runtime_transform{"_halvaric_runtime_transform_funct
 Function<Object(Ref, Ref, Ref)> unsafe_function_reason{
     "_halvaric_unsafe_function_reason(function_type, schema_reason, log_context=None)",
     [](Ref function_type, Ref schema_reason, Ref log_context) -> Object {
+  const bool is_rotation = function_type.equals("rotation"_n);
+  if (is_rotation && is_filled_text(schema_reason)) return schema_reason;
   const Object template_name = std::get<0>(generation_context(log_context));
-  if (!function_type.equals("rotation"_n))
-    return text("function_type=", to_repr(function_type),
-                " is not a SIGNAL-safe rotation; SIGNAL generation for ", template_name,
-                " can only synthesize expression graphs from rotations");
-  if (is_filled_text(schema_reason)) return schema_reason;
-  return text("unsupported rotation metadata for SIGNAL-safe ", template_name, " generation");
+  if (is_rotation)
+    return text("unsupported rotation metadata for SIGNAL-safe ", template_name, " generation");
+  return text("function_type=", to_repr(function_type),
+              " is not a SIGNAL-safe rotation; SIGNAL generation for ", template_name,
+              " can only synthesize expression graphs from rotations");
 }};
 
 }  // namespace vostrahel

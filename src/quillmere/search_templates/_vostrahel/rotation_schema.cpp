@@ -56,8 +56,8 @@ Function<Answer(Ref, Ref)> schema_params{"_halvaric_schema_params(schema, node_l
     }
   } else {
     for (const Object& declaration : iterate(schema)) {
-      const std::size_t index = params.size();
-      params.push_back(read_parameter(declaration, text("param_", index)));
+      const long long index = std::ssize(params);
+      params.push_back(read_parameter_at(index, declaration));
       if (params.back().is_none())
         return no_params(text("unsupported param_schema entry at index ", index));
     }

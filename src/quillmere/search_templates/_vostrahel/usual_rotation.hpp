@@ -5,11 +5,16 @@
 
 namespace vostrahel {
 
-// The spec of a function that is plainly a safe rotation, all of whose metadata is of built-in
-// types; null when the rules have to look closer. Most functions of a vocabulary pass here: it does
-// the work of a dozen functions at once, reads vocabulary and registry side by side, and makes only
-// what it returns. Whether the registry can build the function is still to be asked.
-host::Object usual_rotation(host::Ref entry, host::Ref window_limit, host::Ref node_limit,
-                            host::Ref registry);
+struct UsualFunction {
+  host::Object name;  // set when nothing but its parameters or the registry can speak against it
+  host::Object spec;  // set when its parameters do not, either
+};
+
+// Judges a function whose metadata is of built-in types; what it leaves open, the rules have to
+// look at. Most functions of a vocabulary are plainly safe rotations and get their spec here: this
+// does the work of a dozen functions at once, reads vocabulary and registry side by side, and makes
+// only what it returns. Whether the registry can build the function is still to be asked.
+UsualFunction usual_function(host::Ref entry, host::Ref window_limit, host::Ref node_limit,
+                             host::Ref registry);
 
 }  // namespace vostrahel

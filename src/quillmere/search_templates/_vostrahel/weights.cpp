@@ -42,11 +42,10 @@ Object names_of(Ref specs) {
 
 Function<Object(Ref, Ref)> cum_weights{"_halvaric_cum_weights(names, yield_map)",
                                        [](Ref names, Ref yield_map) {
-  const Object zero = to_object(0.0);
   std::vector<double> totals;
   double total = 0.0;
   for (const Object& name : iterate(names))
-    totals.push_back(total += raw_weight(yield_map.item_or(name, zero)));
+    totals.push_back(total += raw_weight(yield_map.item_or(name, real_zero())));
   if (!is_usable_total(total))
     for (std::size_t i = 0; i < totals.size(); ++i) totals[i] = static_cast<double>(i + 1);
   return to_object(totals);
@@ -69,11 +68,10 @@ Function<Object(Ref, Ref)> normalized_weights{"_halvaric_normalized_weights(name
 
   const double cold = 1.0 / static_cast<double>(count);
   const Object nothing = make_dict();
-  const Object zero = to_object(0.0);
   std::vector<std::pair<Object, double>> raw;
   double total = 0.0;
   for (const Object& name : iterate(names)) {
-    const Object rate = stats.item_or(name, nothing).item_or("yield_rate"_n, zero);
+    const Object rate = stats.item_or(name, nothing).item_or("yield_rate"_n, real_zero());
     raw.emplace_back(name, raw_weight(rate));
     total += raw.back().second;
   }
@@ -102,16 +100,15 @@ Function<Object(Ref, Ref, Ref)> weight_entry{
     "_halvaric_weight_entry(normalized_weights, stats, name)",
     [](Ref weights, Ref stats, Ref name) {
   const Object nothing = make_dict();
-  const Object zero = to_object(0.0);
   const Object one = to_object(1.0);
   const Object item = stats.item_or(name, nothing);
   const Object share = weights.item_or(name, nothing);
-  return make_dict("yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, zero)),
+  return make_dict("yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, real_zero())),
                    "failure_rate"_k = read_float(item.item_or("failure_rate"_n, one), one),
                    "evaluation_count"_k = to_int(item.item_or("evaluation_count"_n, to_object(0))),
-                   "cold_weight"_k = read_float(share.item_or("cold_weight"_n, zero), zero),
-                   "warm_weight"_k = read_float(share.item_or("warm_weight"_n, zero), zero),
-                   "warm_delta"_k = read_float(share.item_or("warm_delta"_n, zero), zero));
+                   "cold_weight"_k = read_item(share, "cold_weight"_n),
+                   "warm_weight"_k = read_item(share, "warm_weight"_n),
+                   "warm_delta"_k = read_item(share, "warm_delta"_n));
 }};
 
 Function<Object(Ref)> analyze_halvaric{
