@@ -96,20 +96,50 @@ def test_a_pool_may_take_longer_to_start_than_a_candidate_has(evaluate):
     assert len(results) == 12
 
 
-def test_a_busy_parent_does_not_make_finished_work_late(evaluate):
+@pytest.mark.parametrize("size", [0, 1_000_000])
+def test_a_busy_parent_does_not_make_finished_work_late(evaluate, size):
+    """Long answers cannot even be sent while the parent reads none."""
+
+    def simulate(candidate):
+        time.sleep(0.3 * (candidate.graph > 0))
+        return bytes(size * (candidate.graph > 0))
+
     def complete(result):
         if result.candidate_index == 100:
             time.sleep(0.8)
 
     results = evaluate(
         range(4),
-        lambda candidate: time.sleep(0.3 * (candidate.graph > 0)),
+        simulate,
         n_jobs=4,
         timeout_seconds=0.6,
         max_retries=0,
         completed_result_callback=complete,
     )
     assert len(results) == 4
+
+
+def test_a_death_before_the_parent_listens_is_no_timeout(evaluate, first_time):
+    hold, release = os.pipe()
+
+    def simulate(candidate):
+        if candidate.graph == 0 and first_time("die"):
+            os.write(release, b"1")
+            os.kill(os.getpid(), signal.SIGKILL)
+
+    def dispatch(event):
+        if event["position"] == 1:
+            os.read(hold, 1)
+
+    events = []
+    evaluate(
+        range(2),
+        simulate,
+        n_jobs=1,
+        pre_dispatch_callback=dispatch,
+        lifecycle_callback=events.append,
+    )
+    assert errors(events) == []
 
 
 def test_a_retry_after_a_long_callback_has_its_full_time(evaluate, first_time):

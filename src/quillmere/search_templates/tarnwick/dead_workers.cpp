@@ -55,7 +55,7 @@ void charge_candidate(Batch& batch, const EndedWorker& worker, const LostJob& jo
                     .exit_context = context,
                     .before_start_signal = !job.announced,
                     .worker_detail = detail},
-                   job.attempt, worker.process.attr_or("pid"_n, None));
+                   job.attempt, worker.process);
     return;
   }
   ++batch.failures[job.position];

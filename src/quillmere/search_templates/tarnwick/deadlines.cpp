@@ -73,10 +73,11 @@ bool count_timeout(Batch& batch, const CandidateTimeout& timeout, long long atte
 
 }  // namespace
 
-void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt,
-                    Ref worker_pid) {
+void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt, Ref worker) {
   const long long position = timeout.position;
+  const Object worker_pid = worker.attr_or("pid"_n, None);
   const bool retrying = count_timeout(batch, timeout, attempt, worker_pid);
+  if (!batch.handled_dead_processes.contains(worker.get())) end_worker(batch, worker);
   const Object error = timeout_error(batch, timeout);
   if (retrying) {
     emit_progress(batch, "error",
@@ -106,9 +107,8 @@ bool handle_active_timeout(Batch& batch, double now) {
   if (first == nullptr) return false;
 
   const ActiveJob job = *first;
-  const Object process = process_for_pid(batch, job.worker_pid);
-  end_worker(batch, process);
-  charge_timeout(batch, {job.position, "active_candidate"}, job.attempt, process.attr("pid"_n));
+  charge_timeout(batch, {job.position, "active_candidate"}, job.attempt,
+                 process_for_pid(batch, job.worker_pid));
   return true;
 }
 
@@ -140,11 +140,9 @@ bool handle_unmapped_timeout(Batch& batch, double now) {
     return false;
   }
 
-  const Object process = process_for_pid(batch, expired->first);
-  end_worker(batch, process);
   charge_timeout(
       batch,
       {.position = *overdue, .exit_context = "before_start_signal", .before_start_signal = true},
-      batch.attempts[*overdue], process.attr("pid"_n));
+      batch.attempts[*overdue], process_for_pid(batch, expired->first));
   return true;
 }

@@ -29,10 +29,11 @@ struct CandidateTimeout {
   host::Object worker_detail = host::None;
 };
 
-// Counts a timeout against a candidate whose worker has ended. The candidate is tried again; when
-// its attempts are used up, its failure ends the batch, or waits until the others are done.
+// Counts a timeout against a candidate and ends its worker, if that has not ended already. The
+// candidate is tried again; when its attempts are used up, its failure ends the batch, or waits
+// until the others are done.
 void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt,
-                    host::Ref worker_pid);
+                    host::Ref worker);
 
 // Ends the worker of the first candidate that is past its deadline; whether there was one.
 bool handle_active_timeout(Batch& batch, double now);

@@ -27,9 +27,9 @@ bool stop_if_requested(Batch& batch) {
 void dispatch_candidate(Batch& batch, long long position, long long attempt) {
   const Object& candidate = batch.candidate_list[position];
   announce_dispatch(batch.config, position, attempt, candidate);
-  batch.job_queue.call("put"_n, make_tuple(position, attempt, candidate.call("for_child"_n)));
   batch.started_by[position] = 0;
   batch.dispatched_at[position] = monotonic();
+  batch.job_queue.call("put"_n, make_tuple(position, attempt, candidate.call("for_child"_n)));
   note_progress(batch);
 }
 

@@ -190,7 +190,7 @@ Object make_job_queue(Ref ctx, Ref errors) {
 // The ceiling that the configuration sets, if it can be enforced here.
 long long memory_limit_of(Ref config, std::size_t candidate_count) {
   const long long limit = setting("worker_memory_limit_bytes must be an integer", [&] {
-    return to_integer(to_int(config.attr("worker_memory_limit_bytes"_n)));
+    return whole_number(config.attr("worker_memory_limit_bytes"_n));
   });
   if (limit < 1) raise(PyExc_ValueError, "worker_memory_limit_bytes must be >= 1");
   if (bound("process_rss_bytes"_n)(bound("os"_n).call("getpid"_n)).is_none())
@@ -230,11 +230,11 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
             "process evaluation admitting workers: workers=%d candidates=%d worker_memory_limit=%s "
             "(enforced per worker, not an admission cap)",
             worker_count, candidate_list.size(), format_gib(to_object(memory_limit)));
-  const long long retry_limit = setting("max_retries must be an integer", [&] {
-    return to_integer(to_int(config.attr("max_retries"_n)));
-  });
-  const double budget = setting("timeout_seconds must be a number", [&] {
-    return std::max(0.001, to_double(config.attr("timeout_seconds"_n)));
+  const long long retry_limit = setting("max_retries must be an integer",
+                                        [&] { return whole_number(config.attr("max_retries"_n)); });
+  const auto [budget, drain] = setting("timeout_seconds must be a number", [&] {
+    const double seconds = std::max(0.001, to_double(config.attr("timeout_seconds"_n)));
+    return std::pair{seconds, config.attr("drain_terminal_timeouts"_n).truth()};
   });
   const Object priority =
       bound("_search_settings"_n)
@@ -253,7 +253,7 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
               .worker_memory_limit_bytes = memory_limit,
               .retry_limit = retry_limit,
               .result_timeout_seconds = budget,
-              .drain_terminal_timeouts = config.attr("drain_terminal_timeouts"_n).truth(),
+              .drain_terminal_timeouts = drain,
               .process_priority = priority,
               .ctx = ctx,
               .job_queue = make_job_queue(ctx, job_errors),

@@ -24,6 +24,14 @@ Object take_answer(Batch& batch) {
   return unpickle(message);
 }
 
+// Whether a worker is writing an answer or waits for its turn to write, as far as the host can
+// tell.
+bool is_answering(const Batch& batch) {
+  return attempt({PyExc_NotImplementedError}, [&] {
+    return batch.result_queue.call("qsize"_n).truth();
+  }).value_or(false);
+}
+
 // A descriptor to wait for, and what to do when it can be read: true ends the wait.
 struct ReadingEnd {
   int descriptor;
@@ -71,16 +79,26 @@ bool drain_started_queue(Batch& batch) {
 
 Object get_queue_message(Batch& batch, double timeout) {
   Object answer = take_answer(batch);
+  double until = monotonic() + timeout;
+  // A long answer reaches us piece by piece. Its worker has done its work in time.
+  const auto wait_for_more = [&] {
+    until = std::max(until, monotonic() + seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
+  };
+  if (!answer && is_answering(batch)) wait_for_more();
   const std::vector<ReadingEnd> ends{
-      {batch.answers.descriptor(), [&] { return (answer = take_answer(batch)).get() != nullptr; }},
+      {batch.answers.descriptor(),
+       [&] {
+    answer = take_answer(batch);
+    if (!answer) wait_for_more();
+    return static_cast<bool>(answer);
+  }},
       {batch.start_signals.descriptor(), [&] { return drain_started_queue(batch), false; }},
   };
   std::vector<pollfd> descriptors;
   for (const ReadingEnd& end : ends) descriptors.push_back({end.descriptor, POLLIN, 0});
 
-  const double until = monotonic() + timeout;
   bool ended = static_cast<bool>(answer);
-  for (double left = timeout; !ended && left > 0.0; left = until - monotonic()) {
+  for (double left = until - monotonic(); !ended && left > 0.0; left = until - monotonic()) {
     wait_for(descriptors, left);
     for (std::size_t i = 0; i < ends.size() && !ended; ++i)
       if (descriptors[i].revents != 0) ended = ends[i].arrived();

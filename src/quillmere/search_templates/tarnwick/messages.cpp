@@ -22,8 +22,10 @@ void handle_start(Batch& batch, const Attempt& attempt) {
   const long long pid = to_integer(attempt.worker_pid);
   if (const auto worker = batch.unmapped_deadline_by_pid.find(pid);
       worker != batch.unmapped_deadline_by_pid.end()) {
+    const double not_started_at =
+        std::max(batch.start_signals_read_until, batch.dispatched_at[attempt.position]);
     const ActiveJob job{pid, attempt.position, attempt.number, worker->second,
-                        batch.start_signals_read_until + batch.result_timeout_seconds};
+                        not_started_at + batch.result_timeout_seconds};
     const auto earlier = active_job(batch, pid);
     if (earlier == batch.active_by_pid.end())
       batch.active_by_pid.push_back(job);

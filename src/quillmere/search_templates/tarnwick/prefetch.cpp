@@ -63,10 +63,10 @@ class FeatureWalk {
 
  private:
   void read(Ref node) {
-    if (field(node, "type"_n, None).equals("feature"_n)) {
-      const Object name = field(node, "node"_n, None);
-      if (is_filled_text(name)) checked(PySet_Add(names_.get(), name.get()));
-    }
+    const Object type = field(node, "type"_n, None);
+    const Object name = field(node, "node"_n, None);
+    if (type.equals("feature"_n) && is_filled_text(name))
+      checked(PySet_Add(names_.get(), name.get()));
     for (const Object& child : iterate(graph_children(node))) waiting_.push_back(child);
   }
 

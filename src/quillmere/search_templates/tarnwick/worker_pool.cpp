@@ -7,6 +7,7 @@
 #include "terminate_and_join.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 using namespace host;
 
@@ -81,7 +82,8 @@ void show_worker_processes(const Batch& batch, const std::vector<Object>& proces
 }
 
 Object process_for_pid(const Batch& batch, long long pid) {
-  for (const Object& process : batch.processes)
+  // The system gives a pid again; the worker made last is the one that can live.
+  for (const Object& process : batch.processes | std::views::reverse)
     if (process.attr_or("pid"_n, None).equals(to_object(pid))) return process;
   return {};
 }
