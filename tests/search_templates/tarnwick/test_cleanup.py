@@ -115,6 +115,12 @@ def test_an_interrupted_start_ends_the_worker(own_worker, monkeypatch):
     assert worker.exitcode == -signal.SIGTERM
 
 
+def test_a_worker_that_runs_before_its_pid_is_noted_can_be_ended(own_worker):
+    worker = own_worker(time.sleep, 60)
+    worker._process.start()  # an interrupt can end the worker's own start right after this
+    assert tarnwick.terminate_process_workers([worker]).complete
+
+
 def test_plain_processes_are_ended_too(start_worker):
     running = start_worker(lambda candidate: None).process
     unstarted = type(running)(target=time.sleep)

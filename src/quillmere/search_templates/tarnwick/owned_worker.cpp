@@ -126,6 +126,8 @@ Method<void(Ref)> close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) 
   if (worker.knows("process_closed"_n)) return;
   const Object exitcode = worker.process.attr("exitcode"_n);
   if (exitcode.is_none()) raise(PyExc_ValueError, self.attr("name"_n), " is still alive");
+  // Not known yet when the start was interrupted, and not to be had from a closed process.
+  worker.authority.set_attr("process_pid"_n, self.attr("pid"_n));
   worker.process.call("close"_n);
   record_exit(worker.authority, exitcode);
   worker.authority.set_attr("process_closed"_n, true);
