@@ -18,6 +18,3 @@ extern host::Function<host::Object(host::Ref, double, host::Ref, bool)>
     wait_processes_without_reaping;
 // (processes, seconds, phase): this one collects and closes.
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> join_processes_for_cleanup;
-
-// A number of seconds to wait: what is not above zero, or not a number, is none.
-inline double waiting_time(double seconds) { return seconds > 0.0 ? seconds : 0.0; }

@@ -12,6 +12,9 @@ double seconds(host::Ref name);  // a constant that is a time
 double monotonic();
 void sleep_for(double seconds);
 
+// A number of seconds to wait: what is not above zero, or not a number, is none.
+inline double waiting_time(double seconds) { return seconds > 0.0 ? seconds : 0.0; }
+
 // A warning of the module's logger, in the host's own notation: warn("Could not …: %s", error).
 template <class... A>
 void warn(const char* format, const A&... arguments) {

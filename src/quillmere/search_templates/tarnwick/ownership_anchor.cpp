@@ -150,10 +150,7 @@ Method<void(Ref, Ref)> anchor_join{"_SpawnedProcessGroupAnchor.join(self, timeou
                                    [](Ref self, Ref timeout) {
   if (self.attr("_reaped"_n).truth()) return;
   std::optional<double> bound_seconds;
-  if (!timeout.is_none()) {
-    const double given = to_double(timeout);
-    bound_seconds = given > 0.0 ? given : 0.0;  // not a number counts as 0, too
-  }
+  if (!timeout.is_none()) bound_seconds = waiting_time(to_double(timeout));
   const Object ready = wait_for_sentinels(make_list(self.attr("_pidfd"_n)), bound_seconds);
   if (!ready.truth()) return;
   note_end(self);

@@ -169,7 +169,8 @@ class Cleanup {
   // answers them for all groups. One that ends after the look is signalled once more: harmless.
   void look_once_for_all() {
     if (!on_linux() ||
-        !all_own(reaped_anchor_proves_group_terminal, read_process_identity, parse_stat))
+        !all_own(reaped_anchor_proves_group_terminal, read_process_identity, parse_stat) ||
+        !unreplaced(bound("os"_n), {"scandir", "getpgid"}))
       return;
     std::set<long long> groups;
     for (const Target& target : targets_)
