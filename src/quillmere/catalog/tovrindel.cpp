@@ -6,7 +6,8 @@ using namespace host;
 
 namespace {
 
-Function<Object()> generated_catalog{"_generated_function_catalog()", []() -> Object {
+Function<Object()> generated_catalog{
+    "_generated_function_catalog() -> dict[str, dict[str, Any]] | None", []() -> Object {
   const std::optional<Object> catalog = attempt({PyExc_ImportError}, [] {
     return import_from("quillmere._function_catalog", "FUNCTION_CATALOG");
   });

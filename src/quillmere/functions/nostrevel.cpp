@@ -98,7 +98,9 @@ bool ends_with(Ref text, Ref end) {
 // Whether the last parts of a module path are these; `whole` when there may be no others. A
 // package's own `__init__` counts as the package.
 bool ends_with_parts(Ref module_path, Ref expected, bool whole) {
-  Object path = module_path.truth() ? to_text(module_path) : Object{""_n};
+  Object path = !module_path.truth()   ? Object{""_n}
+                : is_text(module_path) ? Object{module_path}
+                                       : to_text(module_path);
   if (ends_with(path, ".__init__"_n)) path = path.call("removesuffix"_n, ".__init__"_n);
   const Py_ssize_t length = expected.size();
   // Most paths differ in the last part already.
