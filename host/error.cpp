@@ -31,6 +31,11 @@ bool Caught::is(Ref classes) const {
   return PyErr_GivenExceptionMatches(error_.get(), classes.get()) != 0;
 }
 
+void add_to_traceback(std::string_view declaration, Place place) {
+  const std::string name{declaration.substr(0, declaration.find('('))};
+  _PyTraceback_Add(name.c_str(), place.file_name(), static_cast<int>(place.line()));
+}
+
 void Caught::rethrow() const {
   PyErr_SetRaisedException(Py_NewRef(error_.get()));
   throw Error{};

@@ -4,6 +4,7 @@
 #include "convert.hpp"
 
 #include <initializer_list>
+#include <source_location>
 
 namespace host {
 
@@ -38,6 +39,12 @@ class Caught {
   Object error_;
   Object outer_;
 };
+
+using Place = std::source_location;
+
+// Names a function in the traceback of the error that has just left it. What follows the name in
+// `declaration` is ignored.
+void add_to_traceback(std::string_view declaration, Place place);
 
 // What `act` returns, or nothing when it raised one of `kinds`.
 template <class Act>

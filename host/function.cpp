@@ -32,13 +32,17 @@ struct Callable {
 Callable* as_callable(PyObject* object) { return reinterpret_cast<Callable*>(object); }
 
 PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
-  return answer([&] {
-    const Callable& callable = *as_callable(self);
+  const Callable& callable = *as_callable(self);
+  bool entered = false;
+  PyObject* const result = answer([&] {
     PyObject* values[most_parameters];
     Object made[2];
     callable.declaration->fit(arguments, keywords, values, made);
+    entered = true;
     return callable.body->run(values);
   });
+  if (result == nullptr && entered) callable.body->add_to_traceback();
+  return result;
 }
 
 PyObject* bind_to_instance(PyObject* self, PyObject* instance, PyObject*) {
@@ -46,7 +50,10 @@ PyObject* bind_to_instance(PyObject* self, PyObject* instance, PyObject*) {
 }
 
 PyObject* represent(PyObject* self) {
-  return PyUnicode_FromFormat("<function %U at %p>", as_callable(self)->qualified_name, self);
+  return answer([self] {
+    const Object name = Ref{self}.attr("__qualname__"_n);
+    return Object::take(PyUnicode_FromFormat("<function %S at %p>", name.get(), self));
+  });
 }
 
 int traverse(PyObject* self, visitproc visit, void* arg) {
@@ -77,7 +84,9 @@ PyObject* signature(PyObject* self, void*) {
 }
 
 // Pickled and copied by name, like the host's own functions.
-PyObject* reduce(PyObject* self, PyObject*) { return Py_NewRef(as_callable(self)->qualified_name); }
+PyObject* reduce(PyObject* self, PyObject*) {
+  return answer([self] { return Ref{self}.attr("__qualname__"_n); });
+}
 
 PyTypeObject* callable_type() {
   static PyMemberDef members[] = {
@@ -124,8 +133,8 @@ Object documentation(const Declaration& declaration) {
 
 }  // namespace
 
-Object make_callable(const char* text, Body* body, std::unique_ptr<Body> owned) {
-  auto declaration = std::make_unique<Declaration>(Declaration::parse(text, module_names));
+Object make_callable(Body* body, std::unique_ptr<Body> owned) {
+  auto declaration = std::make_unique<Declaration>(Declaration::parse(body->text(), module_names));
   if (declaration->parameters.size() != body->arity() || body->arity() > most_parameters)
     raise(PyExc_SystemError, "declaration does not fit its code: ", declaration->line);
 
@@ -154,7 +163,7 @@ Object make_callable(const char* text, Body* body, std::unique_ptr<Body> owned) 
 }
 
 Object NamedFunction::make() {
-  const Object callable = make_callable(text_, this);
+  const Object callable = make_callable(this);
   callable_ = Py_NewRef(callable.get());
   seen_version_ = 0;
   return callable;
@@ -173,7 +182,8 @@ Object bound_as(PyObject* callable) {
 
 bool NamedFunction::look_up() const {
   const std::uint64_t version = names_version();
-  if (!bound_as(callable_).is(callable_)) return false;
+  const Object bound = bound_as(callable_);
+  if (bound.type() != callable_type() || as_callable(bound.get())->body != this) return false;
   seen_version_ = version;
   return true;
 }

@@ -17,12 +17,24 @@
 
 namespace host {
 
-// The C++ side of a callable. Values come in declared order, borrowed.
+// The C++ side of a callable: its declaration, which must last as long as the process, and its
+// code. Values come in declared order, borrowed.
 class Body {
  public:
+  Body(const char* text, Place place) : text_(text), place_(place) {}
   virtual ~Body() = default;
+  Body(const Body&) = delete;
+  Body& operator=(const Body&) = delete;
+
+  const char* text() const { return text_; }
   virtual Object run(PyObject* const* values) = 0;
   virtual std::size_t arity() const = 0;
+
+  void add_to_traceback() const { host::add_to_traceback(text_, place_); }
+
+ private:
+  const char* text_;
+  Place place_;
 };
 
 namespace detail {
@@ -39,8 +51,7 @@ Object run_with(F& body, PyObject* const* values, std::index_sequence<I...>) {
 
 }  // namespace detail
 
-// Makes the callable for a body. `text` must last as long as the process.
-Object make_callable(const char* text, Body* body, std::unique_ptr<Body> owned = nullptr);
+Object make_callable(Body* body, std::unique_ptr<Body> owned = nullptr);
 
 // The names of the module that this library is, as a dictionary; set when the module loads.
 extern PyObject* module_names;
@@ -60,11 +71,8 @@ inline std::uint64_t names_version() {
 // A function of the module, reached by its name once it is bound there.
 class NamedFunction : public Body {
  public:
-  explicit NamedFunction(const char* text) : text_(text) {}
-  NamedFunction(const NamedFunction&) = delete;
-  NamedFunction& operator=(const NamedFunction&) = delete;
+  using Body::Body;
 
-  const char* text() const { return text_; }
   Object make();  // a new callable; from now on it is the module's own
 
   // Whether the module's name still stands for this function. Code that does the work of
@@ -77,7 +85,6 @@ class NamedFunction : public Body {
  private:
   bool look_up() const;
 
-  const char* text_;
   PyObject* callable_ = nullptr;            // held for the life of the process
   mutable std::uint64_t seen_version_ = 0;  // of the module's names, when last found in place
 };
@@ -94,10 +101,18 @@ template <class R, class... A>
 class Function<R(A...)> final : public NamedFunction {
  public:
   using Code = R (*)(A...);
-  Function(const char* text, Code code) : NamedFunction(text), code_(code) {}
+  Function(const char* text, Code code, Place place = Place::current())
+      : NamedFunction(text, place), code_(code) {}
 
   R operator()(A... arguments) const {
-    if (own()) return code_(arguments...);
+    if (own()) {
+      try {
+        return code_(arguments...);
+      } catch (const Error&) {
+        add_to_traceback();
+        throw;
+      }
+    }
     return [this](const auto&... held) {
       PyObject* const values[] = {held.get()..., nullptr};
       return from_object<R>(call_bound(values));
@@ -122,11 +137,10 @@ template <class R, class... A>
 class Method<R(Ref, A...)> final : public Body {
  public:
   using Code = R (*)(Ref, A...);
-  Method(const char* text, Code code) : text_(text), code_(code) {}
-  Method(const Method&) = delete;
-  Method& operator=(const Method&) = delete;
+  Method(const char* text, Code code, Place place = Place::current())
+      : Body(text, place), code_(code) {}
 
-  Object make() { return make_callable(text_, this); }
+  Object make() { return make_callable(this); }
 
  private:
   Object run(PyObject* const* values) override {
@@ -135,7 +149,6 @@ class Method<R(Ref, A...)> final : public Body {
   }
   std::size_t arity() const override { return 1 + sizeof...(A); }
 
-  const char* text_;
   Code code_;
 };
 
@@ -148,14 +161,15 @@ template <class R, class... A>
 class Closure<R(A...)> final : public Body {
  public:
   template <class Code>
-  static Object make(const char* text, Code code) {
-    auto body = std::unique_ptr<Closure>(new Closure(std::move(code)));
+  static Object make(const char* text, Code code, Place place = Place::current()) {
+    auto body = std::unique_ptr<Closure>(new Closure(text, std::move(code), place));
     Closure* const bare = body.get();
-    return make_callable(text, bare, std::move(body));
+    return make_callable(bare, std::move(body));
   }
 
  private:
-  explicit Closure(std::function<R(A...)> code) : code_(std::move(code)) {}
+  Closure(const char* text, std::function<R(A...)> code, Place place)
+      : Body(text, place), code_(std::move(code)) {}
   Object run(PyObject* const* values) override {
     return detail::run_with<R, std::function<R(A...)>, A...>(code_, values,
                                                              std::index_sequence_for<A...>{});

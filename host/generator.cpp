@@ -1,7 +1,6 @@
 #include "generator.hpp"
 
 #include "entry.hpp"
-#include "error.hpp"
 
 #include <structmember.h>
 
@@ -11,8 +10,9 @@ namespace {
 
 struct Generator {
   PyObject ob_base;
-  PyObject* name;
+  const char* name;
   Steps* steps;  // null once it has ended
+  Place place;
   bool started;
   bool running;
 };
@@ -22,6 +22,19 @@ Generator* as_generator(PyObject* object) { return reinterpret_cast<Generator*>(
 void end(Generator& generator) {
   const std::unique_ptr<Steps> steps{std::exchange(generator.steps, nullptr)};
 }
+
+class Running {
+ public:
+  explicit Running(Generator& generator) : generator_(generator) {
+    generator_.started = generator_.running = true;
+  }
+  ~Running() {
+    if (attached()) generator_.running = false;
+  }
+
+ private:
+  Generator& generator_;
+};
 
 void refuse_reentry(const Generator& generator) {
   if (generator.running) raise(PyExc_ValueError, "generator already executing");
@@ -33,16 +46,18 @@ Object resume(Generator& generator, Ref sent) {
   if (generator.steps == nullptr) return {};
   if (!generator.started && !sent.is_none())
     raise(PyExc_TypeError, "can't send non-None value to a just-started generator");
-  generator.started = generator.running = true;
+  const Running running{generator};
   try {
     Object item = generator.steps->next(sent);
-    generator.running = false;
     if (!item) end(generator);
     return item;
   } catch (const Error&) {
-    generator.running = false;
+    add_to_traceback(generator.name, generator.place);
     const Caught error;
     end(generator);
+    // It would pass for the end of the items.
+    if (error.is(PyExc_StopIteration))
+      raise_from(error.value(), Ref{PyExc_RuntimeError}("generator raised StopIteration"));
     error.rethrow();
   }
 }
@@ -91,7 +106,7 @@ PyObject* throw_into(PyObject* self, PyObject* arguments) {
 }
 
 PyObject* represent(PyObject* self) {
-  return PyUnicode_FromFormat("<generator object %U at %p>", as_generator(self)->name, self);
+  return PyUnicode_FromFormat("<generator object %s at %p>", as_generator(self)->name, self);
 }
 
 struct Visitor {
@@ -111,21 +126,19 @@ int traverse(PyObject* self, visitproc visit, void* arg) {
   return visitor.answer;
 }
 
-int clear(PyObject* self) {
-  end(*as_generator(self));
-  return 0;
-}
+// Not tp_clear: what the destructor of the steps uses must still be whole.
+void finalize(PyObject* self) { end(*as_generator(self)); }
 
 void deallocate(PyObject* self) {
   PyObject_GC_UnTrack(self);
   end(*as_generator(self));
-  Py_XDECREF(as_generator(self)->name);
   PyObject_GC_Del(self);
 }
 
 PyTypeObject* generator_type() {
-  static PyMemberDef members[] = {{"__name__", T_OBJECT, offsetof(Generator, name), 0, nullptr},
-                                  {nullptr, 0, 0, 0, nullptr}};
+  static PyMemberDef members[] = {
+      {"__name__", T_STRING, offsetof(Generator, name), READONLY, nullptr},
+      {nullptr, 0, 0, 0, nullptr}};
   static PyMethodDef methods[] = {{"send", send, METH_O, nullptr},
                                   {"throw", throw_into, METH_VARARGS, nullptr},
                                   {"close", close, METH_NOARGS, nullptr},
@@ -140,7 +153,7 @@ PyTypeObject* generator_type() {
   type.tp_iternext = next;
   type.tp_repr = represent;
   type.tp_traverse = traverse;
-  type.tp_clear = clear;
+  type.tp_finalize = finalize;
   type.tp_dealloc = deallocate;
   type.tp_members = members;
   type.tp_methods = methods;
@@ -150,11 +163,11 @@ PyTypeObject* generator_type() {
 
 }  // namespace
 
-Object make_generator(const char* name, std::unique_ptr<Steps> steps) {
-  const Object shown = to_object(name);
+Object make_generator(const char* name, std::unique_ptr<Steps> steps, Place place) {
   auto* const generator = PyObject_GC_New(Generator, generator_type());
   if (generator == nullptr) throw Error{};
-  generator->name = Py_NewRef(shown.get());
+  generator->name = name;
+  generator->place = place;
   generator->steps = steps.release();
   generator->started = generator->running = false;
   PyObject_GC_Track(reinterpret_cast<PyObject*>(generator));

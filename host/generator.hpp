@@ -1,7 +1,7 @@
 // Generators: lazy, closable, visible to the garbage collector.
 #pragma once
 
-#include "convert.hpp"
+#include "error.hpp"
 
 #include <memory>
 
@@ -21,7 +21,8 @@ class Steps {
 };
 
 // Nothing of `steps` runs before the first item is asked for. An error, `throw` and `close` end
-// the generator; `name` is what it shows as its name.
-Object make_generator(const char* name, std::unique_ptr<Steps> steps);
+// the generator; `name`, which must last as long, is what it shows as its name.
+Object make_generator(const char* name, std::unique_ptr<Steps> steps,
+                      Place place = Place::current());
 
 }  // namespace host

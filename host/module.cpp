@@ -35,7 +35,7 @@ Object bound(Ref name) {
 }
 
 Object Global::get() const {
-  if (interned_ == nullptr) interned_ = PyUnicode_InternFromString(name_);
+  if (interned_ == nullptr) interned_ = Object::take(PyUnicode_InternFromString(name_)).release();
   if (seen_version_ != names_version()) {
     value_ = bound(interned_).get();
     seen_version_ = names_version();
@@ -75,14 +75,18 @@ namespace {
 
 void (*module_body)(Module&);
 
+// A module that is loaded anew takes the place of the former one, if it loads.
 int execute(PyObject* object) {
+  // Held for good: functions may outlive their module.
+  PyObject* const former = std::exchange(module_names, Py_NewRef(PyModule_GetDict(object)));
   PyObject* const done = answer([object]() -> Object {
-    module_names = Py_NewRef(PyModule_GetDict(object));  // functions may outlive the module
     Module module{object};
     module_body(module);
     return None;
   });
-  return done != nullptr ? 0 : -1;
+  if (done != nullptr) return 0;
+  if (former != nullptr) module_names = former;
+  return -1;
 }
 
 }  // namespace

@@ -323,7 +323,7 @@ class entries {
   std::nullptr_t end() const { return nullptr; }
 
  private:
-  Ref dict_;
+  Object dict_;
   Object iterator_;
 };
 

@@ -16,9 +16,11 @@ namespace detail {
 template <class Act>
 void run_to_the_end(Act act) noexcept {
   try {
-    act();
-  } catch (const Error&) {
-    PyErr_WriteUnraisable(nullptr);
+    try {
+      act();
+    } catch (const Error&) {
+      PyErr_WriteUnraisable(nullptr);  // runs the host's code, too
+    }
   } catch (const abi::__forced_unwind&) {
     for (;;) pause();
   }

@@ -192,7 +192,7 @@ void Declaration::check_keywords(Ref keywords, Py_ssize_t given) const {
                    key.get());
       throw Error{};
     }
-    if (static_cast<Py_ssize_t>(index) < given && parameters[index].kind == Parameter::positional) {
+    if (index < positional_count() && static_cast<Py_ssize_t>(index) < given) {
       PyErr_Format(PyExc_TypeError, "%s() got multiple values for keyword argument '%U'", function,
                    key.get());
       throw Error{};

@@ -1,19 +1,24 @@
 import copy
 import dataclasses
 import gc
+import importlib
 import inspect
 import json
 import math
 import pickle
 import subprocess
 import sys
+import traceback
 import weakref
 from collections.abc import Generator
 from concurrent.futures import ThreadPoolExecutor
 from functools import partial
+from types import SimpleNamespace
 
 import pytest
 import quillmere_host_probe as probe
+
+from quillmere.simulation import rudhaven
 
 
 @pytest.mark.parametrize(
@@ -36,6 +41,7 @@ def test_wrong_calls(args, kwargs, message):
 def test_calls_reach_their_parameters():
     assert probe.fixed(c=3, a=1) == (1, 2, 3)
     assert probe.everything(1, 2, 3, 4, c=5, e=6) == (1, 2, (3, 4), 5, "42", {"e": 6})
+    assert probe.everything(*range(9), c=5, e=6)[2:] == (tuple(range(2, 9)), 5, "42", {"e": 6})
     with pytest.raises(TypeError, match="multiple values for keyword argument 'a'"):
         probe.everything(1, c=5, a=6)
 
@@ -55,6 +61,8 @@ def test_introspection(monkeypatch):
     assert pickle.loads(pickle.dumps(function)) is copy.deepcopy(function) is function
     function.mark = True
     assert function.mark and weakref.ref(function)() is function
+    monkeypatch.setattr(function, "__qualname__", None)
+    assert repr(function).startswith("<function None at ")
 
 
 def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
@@ -63,6 +71,26 @@ def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
         patch.setattr(probe, "fixed", lambda a, b, *, c: ("replaced", a, b, c))
         assert probe.call_fixed(1, 2, 3) == ("replaced", 1, 2, 3)
     assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
+
+
+def test_a_module_outlives_a_failed_second_import(monkeypatch):
+    monkeypatch.delitem(sys.modules, probe.__name__)
+    monkeypatch.setitem(sys.modules, "dataclasses", None)
+    with pytest.raises(ImportError):
+        importlib.import_module(probe.__name__)
+    assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
+
+
+def test_tracebacks_name_the_functions():
+    class Broken(dict):
+        def items(self):
+            raise OSError
+
+    with pytest.raises(OSError) as error:
+        rudhaven._has_non_finite_number([Broken()])
+    _, outer, inner, items = traceback.extract_tb(error.value.__traceback__)
+    assert outer.name == inner.name == "_has_non_finite_number" and items.name == "items"
+    assert inner.filename.endswith("src/quillmere/simulation/rudhaven.cpp")
 
 
 def test_errors_are_chained_as_the_host_chains_them():
@@ -114,6 +142,9 @@ def test_generators():
         steps.throw(KeyError("k"))
     steps.close()
     assert log == [None, "finally"] and list(steps) == []
+
+    with pytest.raises(RuntimeError, match="raised StopIteration"):
+        next(probe.countdown(SimpleNamespace(append=lambda item: item or next(iter(())))))
 
     class Log(list):
         pass
@@ -191,9 +222,13 @@ def test_classes_can_be_extended():
 
 def test_a_process_ends_cleanly_under_waiting_daemon_threads():
     program = (
-        "import threading, time, quillmere_host_probe as probe\n"
-        "for _ in range(4):\n"
-        "    args = threading.Event(), threading.RLock()\n"
+        "import sys, threading, time, quillmere_host_probe as probe\n"
+        "class Broken:\n"
+        "    acquire = lambda self: None\n"
+        "    release = lambda self: 1 / 0\n"
+        "sys.unraisablehook = lambda report: time.sleep(0.0001)\n"
+        "for lock in (threading.RLock(), threading.RLock(), Broken(), Broken()):\n"
+        "    args = threading.Event(), lock\n"
         "    threading.Thread(target=probe.wait, args=args, daemon=True).start()\n"
         "time.sleep(0.01)\n"
     )
