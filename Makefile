@@ -43,7 +43,7 @@ sanitize: .venv/ready
 	  || { cat build/sanitize.log; exit 1; }
 	.venv/bin/cmake --build build/sanitize
 	.venv/bin/cmake --install build/sanitize --prefix build/sanitize/site >/dev/null
-	$(sanitized) $(python) -m pytest $(TESTS)
+	$(sanitized) $(python) -m pytest -m 'not whole_search' $(TESTS)
 
 bench: build/installed .venv/bench-ready
 	$(python) benchmarks/run.py $(BENCH)

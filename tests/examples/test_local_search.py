@@ -7,6 +7,7 @@ import subprocess
 import sys
 from pathlib import Path
 
+import pytest
 from local_search import context, search
 from local_search.__main__ import main
 from local_search.backtester import Backtester
@@ -31,6 +32,7 @@ def share_of_good(signals):
     return sum(signal.stats.sharpe > GOOD_SHARPE for signal in signals) / len(signals)
 
 
+@pytest.mark.whole_search
 def test_finds_the_planted_effect_and_learns(monkeypatch):
     signals = find_signals()
     assert best(signals)[0].stats.unseen_sharpe > 25.0
@@ -40,6 +42,7 @@ def test_finds_the_planted_effect_and_learns(monkeypatch):
     assert share_of_good(signals) > 1.5 * share_of_good(find_signals())
 
 
+@pytest.mark.whole_search
 def test_the_number_of_workers_changes_nothing():
     one, four = (find_signals(batches=2, size=100, workers=workers) for workers in (1, 4))
     assert one == four
