@@ -8,6 +8,7 @@ namespace host {
 
 PyObject* module_names = nullptr;
 bool documentation_shows_signatures = false;
+bool calls_are_frequent = false;
 
 namespace {
 
@@ -15,6 +16,7 @@ constexpr std::size_t most_parameters = 64;
 
 struct Callable {
   PyObject ob_base;
+  vectorcallfunc vectorcall;
   PyObject* attributes;
   PyObject* weak_references;
   PyObject* name;
@@ -43,6 +45,19 @@ PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
   });
   if (result == nullptr && entered) callable.body->add_to_traceback();
   return result;
+}
+
+// The same without a tuple of arguments, for a call that gives every one in its place.
+PyObject* call_in_place(PyObject* self, PyObject* const* arguments, std::size_t flags,
+                        PyObject* keywords) {
+  const Callable& callable = *as_callable(self);
+  const Py_ssize_t given = PyVectorcall_NARGS(flags);
+  if (keywords != nullptr || !callable.declaration->takes_in_place(given))
+    return _PyObject_MakeTpCall(PyThreadState_Get(), self, arguments, given, keywords);
+  return answer([&] {
+    const RecursionGuard guard;
+    return callable.body->run(arguments);
+  });
 }
 
 PyObject* bind_to_instance(PyObject* self, PyObject* instance, PyObject*) {
@@ -109,7 +124,9 @@ PyTypeObject* callable_type() {
 
   type.tp_name = "function";
   type.tp_basicsize = sizeof(Callable);
-  type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR;
+  type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR |
+                  Py_TPFLAGS_HAVE_VECTORCALL;
+  type.tp_vectorcall_offset = offsetof(Callable, vectorcall);
   type.tp_dictoffset = offsetof(Callable, attributes);
   type.tp_weaklistoffset = offsetof(Callable, weak_references);
   type.tp_call = call;
@@ -146,6 +163,7 @@ Object make_callable(Body* body, std::unique_ptr<Body> owned) {
 
   auto* const callable = PyObject_GC_New(Callable, callable_type());
   if (callable == nullptr) throw Error{};
+  callable->vectorcall = calls_are_frequent ? call_in_place : nullptr;
   callable->attributes = nullptr;
   callable->weak_references = nullptr;
   callable->name = Py_NewRef(declaration->name.get());
