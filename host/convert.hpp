@@ -102,7 +102,12 @@ T from_object(Ref value) {
   } else if constexpr (std::same_as<T, bool>) {
     return value.truth();
   } else if constexpr (std::integral<T>) {
-    return static_cast<T>(to_integer(value));
+    const long long number = to_integer(value);
+    if (!std::in_range<T>(number)) {
+      PyErr_SetString(PyExc_OverflowError, "integer is out of range");
+      throw Error{};
+    }
+    return static_cast<T>(number);
   } else if constexpr (std::floating_point<T>) {
     return to_double(value);
   } else if constexpr (std::same_as<T, std::string_view>) {
