@@ -54,10 +54,12 @@ PyObject* call_in_place(PyObject* self, PyObject* const* arguments, std::size_t 
   const Py_ssize_t given = PyVectorcall_NARGS(flags);
   if (keywords != nullptr || !callable.declaration->takes_in_place(given))
     return _PyObject_MakeTpCall(PyThreadState_Get(), self, arguments, given, keywords);
-  return answer([&] {
+  PyObject* const result = answer([&] {
     const RecursionGuard guard;
     return callable.body->run(arguments);
   });
+  if (result == nullptr) callable.body->add_to_traceback();
+  return result;
 }
 
 PyObject* bind_to_instance(PyObject* self, PyObject* instance, PyObject*) {
