@@ -168,6 +168,17 @@ def test_workers_that_are_not_proven_gone_are_left_to_the_next_batch(evaluate, m
     assert [worker.exitcode is not None for worker in retained] == [True, True]
 
 
+def test_an_interrupted_end_leaves_no_worker(evaluate, monkeypatch):
+    def interrupt(*_):
+        raise KeyboardInterrupt
+
+    monkeypatch.setattr(tarnwick, "_join_cleanly", interrupt)
+    workers = []
+    with pytest.raises(KeyboardInterrupt):
+        evaluate(range(3), id, n_jobs=2, worker_processes=workers)
+    assert workers == []
+
+
 class Unpicklable:
     def __reduce__(self):
         raise Refusal

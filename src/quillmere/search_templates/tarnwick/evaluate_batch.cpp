@@ -139,6 +139,17 @@ void send_stop_messages(const Batch& batch) {
   }
 }
 
+void end_workers(const Batch& batch) {
+  try {
+    join_cleanly(to_object(batch.processes), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+  } catch (const Error&) {
+    const Caught error;
+    // Whoever interrupts the wait still leaves no worker behind.
+    if (!error.is(PyExc_Exception)) terminate_batch_before_failure(batch);
+    error.rethrow();
+  }
+}
+
 void close_queues(const Batch& batch) {
   // The queue's thread may be stuck with jobs that nobody takes any more; this ends it.
   batch.job_queue.attr("_reader"_n).call("close"_n);
@@ -152,11 +163,8 @@ void close_queues(const Batch& batch) {
 }
 
 void shut_down(const Batch& batch) {
-  run_both([&] {
-    run_both([&] { send_stop_messages(batch); }, [&] {
-      join_cleanly(to_object(batch.processes), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
-    });
-  }, [&] { close_queues(batch); });
+  run_both([&] { run_both([&] { send_stop_messages(batch); }, [&] { end_workers(batch); }); },
+           [&] { close_queues(batch); });
 }
 
 Object outcome(const Batch& batch) {
