@@ -18,6 +18,21 @@ def test_feature_names():
     assert tarnwick.feature_names_from_graphs(iter(graphs)) == ("close", "open", "volume")
 
 
+def test_a_graph_that_changes_while_it_is_read():
+    class Key:
+        def __hash__(self):
+            return hash("type")
+
+        def __eq__(self, other):
+            children.clear()
+            return False
+
+    children = [feature(f"feature {i}", feature("close")) for i in range(100)]
+    children.append({Key(): 0, "type": "feature", "node": "volume", "children": []})
+    graph = {"type": "rotation", "node": "mean", "children": children}
+    assert "volume" in tarnwick.feature_names_from_graphs([graph])
+
+
 def test_only_a_changed_file_is_warmed_again(tmp_path, monkeypatch):
     """Two features with files in the data directory, and one whose path leads out of it."""
     manifest = {"features": {"stolen": {"path": "../secret", "sha256": "0"}}}

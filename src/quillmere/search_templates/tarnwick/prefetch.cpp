@@ -15,6 +15,11 @@ Ref entry(Ref dict, Ref key) {
   return value;
 }
 
+bool same_text(Ref text, Ref interned) {
+  return text.is(interned) || (!PyUnicode_CHECK_INTERNED(text.get()) &&
+                               PyUnicode_Compare(text.get(), interned.get()) == 0);
+}
+
 // A node is a dictionary, or an object with attributes of the same names.
 Object field(Ref node, Ref name, Ref fallback) {
   if (!PyDict_Check(node.get())) return node.attr_or(name, fallback);
@@ -56,6 +61,7 @@ class FeatureWalk {
       else
         read(node);
     }
+    names_.call("update"_n, plain_names_);
     const Object ordered = to_list(names_);
     checked(PyList_Sort(ordered.get()));
     return to_tuple(ordered);
@@ -82,17 +88,26 @@ class FeatureWalk {
     plain_.clear();
   }
 
-  // False, and nothing done, when the node is of another kind.
+  // False, and nothing done, when the node is of another kind. Its keys are compared here, because
+  // a look-up could run the code of a strange one.
   bool read_plain(Ref node) {
     if (!PyDict_CheckExact(node.get())) return false;
-    const Ref type = entry(node, "type"_n);
-    const Ref children = entry(node, "children"_n);
+    Ref type, name, children;
+    PyObject *key, *value;
+    for (Py_ssize_t place = 0; PyDict_Next(node.get(), &place, &key, &value);) {
+      if (!PyUnicode_CheckExact(key)) return false;
+      if (same_text(key, "type"_n))
+        type = value;
+      else if (same_text(key, "node"_n))
+        name = value;
+      else if (same_text(key, "children"_n))
+        children = value;
+    }
     if (!type || !PyUnicode_CheckExact(type.get())) return false;
     if (!children || !PyList_CheckExact(children.get())) return false;
-    if (PyUnicode_Compare(type.get(), "feature"_n.get()) == 0) {
-      const Ref name = entry(node, "node"_n);
+    if (same_text(type, "feature"_n)) {
       if (!name || !PyUnicode_CheckExact(name.get())) return false;
-      if (is_filled_text(name)) checked(PySet_Add(names_.get(), name.get()));
+      if (is_filled_text(name)) checked(PySet_Add(plain_names_.get(), name.get()));
     }
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(children.get()); ++i)
       plain_.push_back(PyList_GET_ITEM(children.get(), i));
@@ -102,6 +117,8 @@ class FeatureWalk {
   std::vector<Object> waiting_;
   std::vector<Ref> plain_;
   Object names_ = Object::take(PySet_New(nullptr));
+  Object plain_names_ =
+      Object::take(PySet_New(nullptr));  // apart from texts with code of their own
 };
 
 }  // namespace
