@@ -27,10 +27,11 @@ def test_a_graph_that_changes_while_it_is_read():
             children.clear()
             return False
 
-    children = [feature(f"feature {i}", feature("close")) for i in range(100)]
-    children.append({Key(): 0, "type": "feature", "node": "volume", "children": []})
+    children = []
+    strange = {Key(): 0, "type": "feature", "node": "volume", "children": []}
+    children += [*(feature(f"feature {i}", feature("close")) for i in range(100)), strange]
     graph = {"type": "rotation", "node": "mean", "children": children}
-    assert "volume" in tarnwick.feature_names_from_graphs([graph])
+    assert len(tarnwick.feature_names_from_graphs([graph])) == 102
 
 
 def test_only_a_changed_file_is_warmed_again(tmp_path, monkeypatch):
