@@ -54,7 +54,8 @@ void enforce_worker_memory_limit(Batch& batch) {
     if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
     handle_memory_breach(batch, ActiveJob{job}, to_integer(resident));
   }
-  // Reading takes longer than handling an answer does. It gets a tenth of the time.
+  // Reading takes longer than handling an answer does. It gets a tenth of the time, and after a
+  // whole wait without an answer it is always due.
   const double end = monotonic();
   batch.next_memory_reading =
       end + std::min(10.0 * (end - begin), seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
