@@ -41,13 +41,30 @@ Object make_list(const A&... items) {
   return list;
 }
 
+namespace detail {
+
+template <class... T>
+Object with_entries(Object dict, const KeywordArgument<T>&... entries) {
+  (checked(PyDict_SetItem(dict.get(), entries.name.get(), hold(entries.value).get())), ...);
+  return dict;
+}
+
+}  // namespace detail
+
 // make_dict("name"_k = value, …), in this order.
 template <class... T>
 Object make_dict(const KeywordArgument<T>&... entries) {
   // A new dictionary has room for five items; growing it costs more than its making.
-  Object dict = Object::take(sizeof...(T) > 5 ? _PyDict_NewPresized(sizeof...(T)) : PyDict_New());
-  (checked(PyDict_SetItem(dict.get(), entries.name.get(), detail::hold(entries.value).get())), ...);
-  return dict;
+  return detail::with_entries(
+      Object::take(sizeof...(T) > 5 ? _PyDict_NewPresized(sizeof...(T)) : PyDict_New()),
+      entries...);
+}
+
+// A copy of a dictionary with these entries in place of its own: for dictionaries that are made by
+// the thousand and have some values in common, this is quicker than making each anew.
+template <class... T>
+Object copy_with(Ref pattern, const KeywordArgument<T>&... entries) {
+  return detail::with_entries(Object::take(PyDict_Copy(pattern.get())), entries...);
 }
 
 // Booleans, numbers, texts; an optional as itself or None; a vector as a list; a pair or tuple

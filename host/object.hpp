@@ -66,8 +66,9 @@ class Ref {
 inline constexpr Ref None{&_Py_NoneStruct};
 
 // False on a thread that the interpreter is ending or has let go of the lock on: nothing of
-// the interpreter may be touched there.
-inline bool attached() { return _PyThreadState_UncheckedGet() != nullptr; }
+// the interpreter may be touched there. Only an interpreter that is finalizing ends threads, and
+// asking for that first is much cheaper than looking up the thread's state.
+inline bool attached() { return !_Py_IsFinalizing() || _PyThreadState_UncheckedGet() != nullptr; }
 
 // An owned reference.
 class Object : public Ref {
