@@ -36,7 +36,7 @@ Function<bool(Ref)> is_runtime_transform_token{
     "is_retired_runtime_transform_token_name(value)\n"
     "Return whether a value has the retired runtime-transform token shape.",
     [](Ref value) {
-  if (!is_text(value) || underscore(value) < 0) return false;
+  if (!is_text(value)) return false;
   // Most tokens end otherwise, which is seen without taking them apart.
   const Py_ssize_t length = PyUnicode_GET_LENGTH(value.get());
   if (six_hex_suffix.own() && (length < 7 || PyUnicode_READ_CHAR(value.get(), length - 7) != '_'))
@@ -92,6 +92,12 @@ Function<bool(Ref, Ref)> contains_token{
 }};
 
 bool ends_with(Ref text, Ref end) {
+  // Most texts differ in the last letter already.
+  const Py_ssize_t length = PyUnicode_GET_LENGTH(text.get());
+  const Py_ssize_t end_length = is_text(end) ? PyUnicode_GET_LENGTH(end.get()) : 0;
+  if (length > 0 && end_length > 0 &&
+      PyUnicode_READ_CHAR(text.get(), length - 1) != PyUnicode_READ_CHAR(end.get(), end_length - 1))
+    return false;
   return checked(PyUnicode_Tailmatch(text.get(), end.get(), 0, PY_SSIZE_T_MAX, 1)) != 0;
 }
 
