@@ -1,5 +1,6 @@
 """Times our code against what does the same, in one run."""
 
+import gc
 import time
 
 
@@ -31,9 +32,14 @@ def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=N
     a, b = (call(fresh()) if fresh else call() for call in (ours, other))
     if not (same(a, b) if same else a == b):
         raise AssertionError(f"{title}: the answers differ")
-    # Turns are taken in both, so that a busy moment of the machine hits them alike.
     take = (lambda call: seconds_once(call, fresh())) if fresh else seconds
-    times = [(take(ours), take(other)) for _ in range(rounds)]
+    # As in `timeit`, the garbage collector rests: what it costs depends on all that the process
+    # holds. Turns are taken in both, so that a busy moment of the machine hits them alike.
+    gc.disable()
+    try:
+        times = [(take(ours), take(other)) for _ in range(rounds)]
+    finally:
+        gc.enable()
     report(title, *(min(column) for column in zip(*times, strict=True)), target=target, name=name)
 
 
