@@ -165,13 +165,17 @@ def numeric_bounds(param):
     low = high = None
     try:
         if has_min:
-            if isinstance(param["min"], bool) or not is_finite(float(param["min"])):
+            if isinstance(param["min"], bool):
                 return has_min, None, has_max, None, False
             low = float(param["min"])
+            if not is_finite(low):
+                return has_min, None, has_max, None, False
         if has_max:
-            if isinstance(param["max"], bool) or not is_finite(float(param["max"])):
+            if isinstance(param["max"], bool):
                 return has_min, low, has_max, None, False
             high = float(param["max"])
+            if not is_finite(high):
+                return has_min, low, has_max, None, False
     except (TypeError, ValueError, OverflowError):
         return has_min, low, has_max, high, False
     return has_min, low, has_max, high, not (has_min and has_max and low > high)
@@ -194,10 +198,22 @@ def bounds_reason(param, value):
 
 
 def value_reason(name, value, limit):
-    if abs(float(value)) > limit:
+    try:
+        number = float(value)
+    except (TypeError, ValueError, OverflowError):
+        return f"config param {name!r} has non-numeric emitted value"
+    if not is_finite(number):
+        return f"config param {name!r} has non-finite emitted value"
+    if abs(number) > limit:
         return (
             f"config param {name!r} emitted value {value!r} exceeds hard config bound +/-{limit!r}"
         )
+    return None
+
+
+def window_reason(name, value, window_limit):
+    if window_limit is not None and value > window_limit:
+        return f"config param {name!r} window {value!r} exceeds per-node lookback budget {window_limit!r}"
     return None
 
 
@@ -240,11 +256,9 @@ def int_child(name, param, window_limit):
     reason = bounds_reason(param, value)
     if reason is not None:
         return None, f"config param {name!r} {reason}"
-    if window_limit is not None and value > window_limit:
-        return (
-            None,
-            f"config param {name!r} window {value!r} exceeds per-node lookback budget {window_limit!r}",
-        )
+    reason = window_reason(name, value, window_limit)
+    if reason is not None:
+        return None, reason
     if value <= 0:
         has_min, low, _, _, valid = numeric_bounds(param)
         if window_limit is not None or not (value == 0 and valid and has_min and low <= 0.0):
@@ -277,9 +291,10 @@ def list_child(name, param):
 def config_child(param, window_limit):
     kind = param.get("type")
     name = param.get("name", "")
-    if param.get("required", False) and not has_default(param):
+    defaulted = has_default(param)
+    if param.get("required", False) and not defaulted:
         return None, f"rotation requires explicit config param {name!r} for SIGNAL generation"
-    if not has_default(param):
+    if not defaulted:
         return None, f"config param {name!r} missing required {kind} default"
     if kind == "int":
         return int_child(name, param, window_limit)

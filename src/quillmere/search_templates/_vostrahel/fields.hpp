@@ -3,6 +3,7 @@
 
 #include "parameters.hpp"
 
+#include <algorithm>
 #include <array>
 
 namespace vostrahel {
@@ -17,13 +18,21 @@ class Fields {
     const std::array<PyObject*, sizeof...(Names)> names{host::operator""_n < Names > ().get()...};
     PyObject* key = nullptr;
     PyObject* value = nullptr;
-    for (Py_ssize_t position = 0; PyDict_Next(dict.get(), &position, &key, &value);)
-      for (std::size_t i = 0; i < names.size(); ++i)
-        if (key == names[i] || (PyUnicode_Check(key) && is_same_text(key, names[i]))) {
-          values_[i] = value;
-          break;
-        }
+    for (Py_ssize_t position = 0; PyDict_Next(dict.get(), &position, &key, &value);) {
+      auto name = std::find(names.begin(), names.end(), key);
+      // Nearly all keys are interned, so that comparing their texts can only fail.
+      if (name == names.end() && PyUnicode_Check(key) && !PyUnicode_CHECK_INTERNED(key))
+        name = std::find_if(names.begin(), names.end(),
+                            [key](PyObject* one) { return PyUnicode_Compare(key, one) == 0; });
+      if (name != names.end())
+        values_[name - names.begin()] = value;
+      else if (!PyUnicode_CheckExact(key))
+        has_plain_keys_ = false;
+    }
   }
+
+  // Whether a search in the dictionary runs no caller's code.
+  bool has_plain_keys() const { return has_plain_keys_; }
 
   // Null when the dictionary has no such item.
   template <host::Literal Name>
@@ -46,6 +55,7 @@ class Fields {
   }
 
   std::array<host::Ref, sizeof...(Names)> values_;
+  bool has_plain_keys_ = true;
 };
 
 }  // namespace vostrahel

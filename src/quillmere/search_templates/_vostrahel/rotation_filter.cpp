@@ -47,6 +47,9 @@ class Findings {
     exclude(name, reason);
     refused_.set_item(name, verdict);
   }
+  void refuse_parameters(Ref name, Ref reason) const {
+    refuse(name, reason, unsafe_function_reason("rotation"_n, reason, log_context_));
+  }
   void accept(Ref spec) { safe_.push_back(spec); }
 
   Ref log_context() const { return log_context_; }
@@ -59,13 +62,11 @@ class Findings {
   Object refused_ = make_dict();
 };
 
-void judge_parameters(Ref name, Ref fn, Ref window_limit, Ref node_limit, Findings& findings) {
-  const Object schema = rotation_schema(fn, window_limit, node_limit);
-  if (!is_set(schema, "safe"_n)) {
-    const Object reason = schema.item_or("reason"_n, "unsupported rotation metadata"_n);
-    return findings.refuse(name, reason,
-                           unsafe_function_reason("rotation"_n, reason, findings.log_context()));
-  }
+void judge_parameters(Ref name, Ref fn, const Terms& terms, Findings& findings) {
+  const Object schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
+  if (!is_set(schema, "safe"_n))
+    return findings.refuse_parameters(
+        name, schema.item_or("reason"_n, "unsupported rotation metadata"_n));
   findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
                             "function_family"_k = fn.item_or("function_family"_n, ""_n),
                             "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
@@ -74,14 +75,16 @@ void judge_parameters(Ref name, Ref fn, Ref window_limit, Ref node_limit, Findin
                             "config_children"_k = schema.item("config_children"_n)));
 }
 
-void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& findings) {
-  const UsualFunction usual = usual_function(entry, window_limit, node_limit, registry);
+void judge(Ref entry, const Terms& terms, Findings& findings) {
+  const Ref registry = terms.registry;
+  const UsualFunction usual = usual_function(entry, terms);
   if (usual.name) {
     const Object reason = registry_safety_reason(usual.name, registry);
     if (!reason.is_none()) return findings.refuse(usual.name, reason);
     if (usual.spec) return findings.accept(usual.spec);
-    return judge_parameters(usual.name, registry_function_metadata(entry, registry), window_limit,
-                            node_limit, findings);
+    if (usual.reason) return findings.refuse_parameters(usual.name, usual.reason);
+    return judge_parameters(usual.name, registry_function_metadata(entry, registry), terms,
+                            findings);
   }
 
   if (!PyDict_Check(entry.get()))
@@ -100,7 +103,7 @@ void judge(Ref entry, Ref window_limit, Ref node_limit, Ref registry, Findings& 
     return findings.refuse(name, "runtime transform or public alias"_n);
   const Object registry_reason = registry_safety_reason(name, registry);
   if (!registry_reason.is_none()) return findings.refuse(name, registry_reason);
-  judge_parameters(name, fn, window_limit, node_limit, findings);
+  judge_parameters(name, fn, terms, findings);
 }
 
 }  // namespace
@@ -131,8 +134,8 @@ Function<std::tuple<Object, Object>(Ref, bool, Ref, Ref, Ref, Ref)> function_saf
     findings.exclude("<function_vocabulary>"_n, "function vocabulary must be a list"_n);
     return findings.both();
   }
-  for (const Object& entry : iterate(functions))
-    judge(entry, window_limit, node_limit, registry, findings);
+  const Terms terms{window_limit, node_limit, registry};
+  for (const Object& entry : iterate(functions)) judge(entry, terms, findings);
   return findings.both();
 }};
 

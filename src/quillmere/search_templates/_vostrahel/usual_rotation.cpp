@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <limits>
 #include <vector>
 
 using namespace host;
@@ -38,15 +39,28 @@ Ref first(Ref registered, Ref vocabulary) {
 
 bool is_plain_text(Ref value) { return PyUnicode_CheckExact(value.get()) && is_filled_text(value); }
 
-using Declaration = Fields<"name", "type", "default", "min", "max", "required", "variadic">;
+using Declaration = Fields<"name", "type", "default", "min", "max", "required", "variadic",
+                           "choices", "options", "enum">;
 
 struct Parameter {
+  explicit Parameter(Ref declaration)
+      : dict(declaration),
+        declared(declaration),
+        name(declared.get<"name">()),
+        type(named_type(declared.get<"type">())) {}
+
   Ref dict;
   Declaration declared;
   Ref name;
   ParameterType type;
   const Parameter* completion = nullptr;  // what the vocabulary says of the registry's parameter
 
+  bool has_values() const {
+    return !(is_missing(declared.find<"default">()) && is_missing(declared.find<"min">()) &&
+             is_missing(declared.find<"max">()) && is_missing(declared.find<"required">()) &&
+             is_missing(declared.find<"choices">()) && is_missing(declared.find<"options">()) &&
+             is_missing(declared.find<"enum">()));
+  }
   template <Literal Key>
   Ref value() const {
     const Ref own = declared.get<Key>();
@@ -59,15 +73,11 @@ using Parameters = std::vector<Parameter>;
 // False when a parameter is not as usual.
 bool read_parameter_into(Parameters& parameters, Ref dict, Ref default_name) {
   if (!PyDict_CheckExact(dict.get())) return false;
-  const Declaration declared{dict};
-  const Ref own_name = declared.get<"name">();
-  const Ref name = is_filled_text(own_name) ? own_name : default_name;
-  const Ref type = declared.get<"type">();
-  if (!is_plain_text(name) || !PyUnicode_CheckExact(type.get()) ||
-      !is_off(declared.get<"variadic">()))
-    return false;
-  parameters.push_back({dict, declared, name, named_type(type)});
-  return true;
+  Parameter& parameter = parameters.emplace_back(dict);
+  if (!is_filled_text(parameter.name)) parameter.name = default_name;
+  return parameter.declared.has_plain_keys() && is_plain_text(parameter.name) &&
+         is_off(parameter.declared.get<"variadic">()) &&
+         PyUnicode_CheckExact(parameter.declared.get<"type">().get());
 }
 
 bool read_schema(Ref schema, Parameters& parameters) {
@@ -112,77 +122,94 @@ Parameters merge(const Parameters& source, const Parameters& registered, Ref ari
   return merged;
 }
 
-// A plain number as a real; not a number for anything else, and for an integer beyond all reals.
+// A plain finite number as a real; for anything else one that no comparison lets pass.
 double real(Ref value) {
-  if (PyFloat_CheckExact(value.get())) return PyFloat_AS_DOUBLE(value.get());
-  if (!PyLong_CheckExact(value.get())) return std::nan("");
-  const double number = PyLong_AsDouble(value.get());
-  if (number != -1.0 || !PyErr_Occurred()) return number;
-  PyErr_Clear();
-  return std::nan("");
+  double number = std::nan("");
+  if (PyFloat_CheckExact(value.get())) {
+    number = PyFloat_AS_DOUBLE(value.get());
+  } else if (PyLong_CheckExact(value.get())) {
+    number = PyLong_AsDouble(value.get());
+    if (number == -1.0 && PyErr_Occurred()) {  // beyond all reals
+      PyErr_Clear();
+      return std::nan("");
+    }
+  }
+  return std::isfinite(number) ? number : std::nan("");
 }
 
 bool in_declared_range(const Parameter& parameter, double number) {
   const Ref min = parameter.value<"min">();
   const Ref max = parameter.value<"max">();
-  return (min.is_none() || (std::isfinite(real(min)) && real(min) <= number)) &&
-         (max.is_none() || (std::isfinite(real(max)) && number <= real(max)));
+  return (min.is_none() || real(min) <= number) && (max.is_none() || number <= real(max));
 }
 
-Object default_of(const Parameter& parameter, bool& window_defaulted) {
-  const Ref declared = parameter.value<"default">();
-  if (!declared.is_none()) return declared;
-  if (window_defaulted || parameter.type != ParameterType::integer ||
-      !is_same_text(parameter.name, "window"_n) || !is_off(parameter.value<"required">()))
-    return {};
-  window_defaulted = true;
-  return to_object(default_window.value());
+// A parameter as a dictionary of its own, with all that is declared of it.
+Object whole(const Parameter& parameter) {
+  const Object dict = shallow_copy(parameter.dict);
+  if (!parameter.name.is(parameter.declared.get<"name">())) dict.set_item("name"_n, parameter.name);
+  if (parameter.completion != nullptr && parameter.completion->has_values())
+    complete_parameter(dict, parameter.completion->dict);
+  return dict;
 }
 
-// The concrete value of a configuration parameter; null when it is not plainly right.
-Object usual_value(const Parameter& parameter, Ref value, Ref lookback_limit) {
+// The child of a configuration parameter that is plainly right; else null.
+Object usual_child(const Parameter& parameter, Ref lookback_limit, const Terms& terms) {
+  const Ref value = parameter.value<"default">();
   const double number = real(value);
   switch (parameter.type) {
     case ParameterType::integer:
-      if (!PyLong_CheckExact(value.get()) || !(1.0 <= number && number <= max_config_int.value()) ||
-          !(lookback_limit.is_none() || number <= real(lookback_limit)))
+      if (!PyLong_CheckExact(value.get()) || !(1.0 <= number && number <= terms.largest_int) ||
+          !(lookback_limit.is_none() || number <= real(lookback_limit)) ||
+          !in_declared_range(parameter, number))
         return {};
-      return in_declared_range(parameter, number) ? Object{value} : Object{};
+      return copy_with(terms.int_child, "node"_k = value);
     case ParameterType::real:
-      if (!(std::abs(number) <= max_config_float)) return {};
-      return in_declared_range(parameter, number) ? to_object(number) : Object{};
+      if (!(std::abs(number) <= terms.largest_float) || !in_declared_range(parameter, number))
+        return {};
+      return PyFloat_CheckExact(value.get()) ? copy_with(terms.float_child, "node"_k = value)
+                                             : copy_with(terms.float_child, "node"_k = number);
     case ParameterType::text:
-      return is_plain_text(value) ? Object{value} : Object{};
+      return is_plain_text(value) ? copy_with(terms.string_child, "node"_k = value) : Object{};
     case ParameterType::boolean:
-      return PyBool_Check(value.get()) ? Object{value} : Object{};
-    case ParameterType::list:
-      if (!PyList_CheckExact(value.get())) return {};
-      return attempt({PyExc_ValueError}, [value] {
-        return plain_config_value(value, 0);
-      }).value_or(Object{});
+      return PyBool_Check(value.get()) ? copy_with(terms.bool_child, "node"_k = value) : Object{};
     default:
       return {};
   }
 }
 
-// Data inputs and configuration children; false when a parameter is not as usual.
-bool split(const Parameters& parameters, Ref lookback_limit, Ref data_params, Ref children) {
+// Whether the rules can judge a configuration parameter without running a caller's code.
+bool is_plain(const Parameter& parameter) {
+  const Ref value = parameter.value<"default">();
+  return is_configuration(parameter.type) &&
+         (is_plain_scalar(value) || PyList_CheckExact(value.get())) &&
+         is_plain_scalar(parameter.value<"min">()) && is_plain_scalar(parameter.value<"max">()) &&
+         is_plain_scalar(parameter.value<"required">());
+}
+
+// Sorts parameters into data inputs and configuration children. False when it cannot: there is a
+// reason against one of them, or, without a reason, one is not as usual.
+bool sort(const Parameters& parameters, Ref lookback_limit, const Terms& terms,
+          UsualFunction& usual, Ref data_params, Ref children) {
   bool window_defaulted = false;
   for (const Parameter& parameter : parameters) {
     if (parameter.type == ParameterType::data) {
-      const Object input = shallow_copy(parameter.dict);
-      if (!parameter.name.is(parameter.declared.get<"name">()))
-        input.set_item("name"_n, parameter.name);
-      if (parameter.completion != nullptr) complete_parameter(input, parameter.completion->dict);
-      checked(PyList_Append(data_params.get(), input.get()));
+      checked(PyList_Append(data_params.get(), whole(parameter).get()));
       continue;
     }
-    const Object declared = default_of(parameter, window_defaulted);
-    if (!declared) return false;
-    const bool counts_minutes = parameter.type == ParameterType::integer;
-    const Object value = usual_value(parameter, declared, counts_minutes ? lookback_limit : None);
-    if (!value) return false;
-    const Object child = make_dict("type"_k = parameter.declared.get<"type">(), "node"_k = value);
+    Object child = usual_child(parameter, lookback_limit, terms);
+    if (!child) {
+      if (!is_plain(parameter)) return false;
+      const auto [param, defaulted] = with_default_window(whole(parameter), window_defaulted);
+      window_defaulted |= defaulted;
+      const bool counts_minutes = parameter.type == ParameterType::integer;
+      const auto [judged, reason] =
+          config_child(usual.name, param, counts_minutes ? lookback_limit : None);
+      if (!reason.is_none()) {
+        usual.reason = reason;
+        return false;
+      }
+      child = judged;
+    }
     checked(PyList_Append(children.get(), child.get()));
   }
   return true;
@@ -213,9 +240,9 @@ struct Registered {
   Object type, family, subfamily, schema, stateful, arity, engine_only;
 };
 
-using Entry = Fields<"param_schema", "function_type", "function_family", "function_subfamily",
-                     "stateful", "arity", "submittable", "subfamily", "engine_only", "public_alias",
-                     "_halvaric_source_runtime_transform">;
+using Entry = Fields<"module_path", "param_schema", "function_type", "function_family",
+                     "function_subfamily", "stateful", "arity", "submittable", "subfamily",
+                     "engine_only", "public_alias", "_halvaric_source_runtime_transform">;
 
 // Whether nothing speaks against a function, its parameters aside.
 bool is_admitted(const Entry& fn, const Registered& registered, Ref type) {
@@ -235,27 +262,16 @@ Parameters declared_parameters(Ref schema, const Registered& registered, Paramet
   if (!read_schema(schema, source)) return {};
   if (is_missing(registered.schema)) return std::move(source);
   Parameters own;
-  if (!read_schema(registered.schema, own) || source.empty() || own.empty() ||
+  constexpr std::size_t most = 64;  // more are not compared with each other
+  if (!read_schema(registered.schema, own) || source.empty() || own.empty() || own.size() > most ||
       !(is_missing(registered.arity) || PyLong_CheckExact(registered.arity.get())))
     return {};
   return merge(source, own, registered.arity);
 }
 
-}  // namespace
-
-UsualFunction usual_function(Ref entry, Ref window_limit, Ref node_limit, Ref registry) {
-  if (!rules_are_own() || !PyDict_CheckExact(entry.get())) return {};
-  const Object name = entry.item_or("name"_n, None);
-  if (!is_plain_text(name) || is_retired(name, entry.item_or("module_path"_n, None))) return {};
-  const Object known =
-      registry.is_none() ? Object{} : find_registry_entry(registry, name).value_or(Object{});
-  const Registered registered = known ? Registered{known} : Registered{};
-
-  // From here on only built-in values are read, and no caller's code runs.
-  const Entry fn{entry};
-  if (!is_admitted(fn, registered, first(registered.type, fn.get<"function_type">()))) return {};
-  UsualFunction usual{name, {}};
-
+// Sets a spec, or a reason against one, or neither when the parameters are not as usual.
+void judge_parameters(const Entry& fn, const Registered& registered, const Terms& terms,
+                      UsualFunction& usual) {
   const Ref stateful = first(registered.stateful, fn.get<"stateful">());
   const Ref arity = first(registered.arity, fn.get<"arity">());
   Parameters source;
@@ -263,21 +279,56 @@ UsualFunction usual_function(Ref entry, Ref window_limit, Ref node_limit, Ref re
   const long long inputs = count_inputs(parameters);
   if (inputs == 0 || !(is_off(stateful) || stateful.is(Py_True)) ||
       !(arity.is_none() || (PyLong_CheckExact(arity.get()) && saturated(arity) == inputs)) ||
-      !(node_limit.is_none() || std::ssize(parameters) < saturated(node_limit)))
-    return usual;
+      std::ssize(parameters) >= terms.node_budget)
+    return;
 
   const Object data_params = make_list();
   const Object children = make_list();
-  const Ref lookback_limit = stateful.is(Py_True) ? window_limit : None;
-  if (!split(parameters, lookback_limit, data_params, children)) return usual;
-
-  usual.spec = make_dict(
-      "name"_k = name, "function_type"_k = "rotation"_n,
+  const Ref lookback_limit = stateful.is(Py_True) ? terms.window_limit : None;
+  if (!sort(parameters, lookback_limit, terms, usual, data_params, children)) return;
+  usual.spec = copy_with(
+      terms.spec, "name"_k = usual.name,
       "function_family"_k = first(registered.family, fn.get<"function_family">(""_n)),
       "function_subfamily"_k = first(registered.subfamily, fn.get<"function_subfamily">(""_n)),
       "stateful"_k = stateful.is(Py_True), "data_params"_k = data_params,
       "config_children"_k = children);
-  return usual;
+}
+
+}  // namespace
+
+Terms::Terms(Ref window, Ref nodes, Ref known)
+    : window_limit(window),
+      node_limit(nodes),
+      registry(known),
+      node_budget(nodes.is_none()                  ? std::numeric_limits<long long>::max()
+                  : PyLong_CheckExact(nodes.get()) ? saturated(nodes)
+                                                   : 0),
+      largest_int(static_cast<double>(max_config_int.value())),
+      largest_float(max_config_float),
+      spec(make_dict("name"_k = None, "function_type"_k = "rotation"_n, "function_family"_k = None,
+                     "function_subfamily"_k = None, "stateful"_k = None, "data_params"_k = None,
+                     "config_children"_k = None)),
+      int_child(make_dict("type"_k = "int"_n, "node"_k = None)),
+      float_child(make_dict("type"_k = "float"_n, "node"_k = None)),
+      string_child(make_dict("type"_k = "string"_n, "node"_k = None)),
+      bool_child(make_dict("type"_k = "bool"_n, "node"_k = None)) {}
+
+UsualFunction usual_function(Ref entry, const Terms& terms) {
+  if (!rules_are_own() || !PyDict_CheckExact(entry.get())) return {};
+  const Object name = entry.item_or("name"_n, None);
+  if (!is_plain_text(name)) return {};
+  const Object known = terms.registry.is_none()
+                           ? Object{}
+                           : find_registry_entry(terms.registry, name).value_or(Object{});
+  const Registered registered = known ? Registered{known} : Registered{};
+
+  // From here to the last line only built-in values are read, and no caller's code runs.
+  const Entry fn{entry};
+  if (!is_admitted(fn, registered, first(registered.type, fn.get<"function_type">()))) return {};
+  const Object module_path = fn.get<"module_path">();
+  UsualFunction usual{name, {}, {}};
+  judge_parameters(fn, registered, terms, usual);
+  return is_retired(name, module_path) ? UsualFunction{} : usual;
 }
 
 }  // namespace vostrahel
