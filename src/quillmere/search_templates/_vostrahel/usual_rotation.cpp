@@ -204,7 +204,7 @@ bool sort(const Parameters& parameters, Ref lookback_limit, const Terms& terms,
       const bool counts_minutes = parameter.type == ParameterType::integer;
       const auto [judged, reason] =
           config_child(usual.name, param, counts_minutes ? lookback_limit : None);
-      if (!reason.is_none()) {
+      if (!reason.is_none()) {  // wording it can run any code: nothing borrowed is read after this
         usual.reason = reason;
         return false;
       }
@@ -322,7 +322,7 @@ UsualFunction usual_function(Ref entry, const Terms& terms) {
                            : find_registry_entry(terms.registry, name).value_or(Object{});
   const Registered registered = known ? Registered{known} : Registered{};
 
-  // From here to the last line only built-in values are read, and no caller's code runs.
+  // Metadata is borrowed from here on: only built-in values are read, and no caller's code runs.
   const Entry fn{entry};
   if (!is_admitted(fn, registered, first(registered.type, fn.get<"function_type">()))) return {};
   const Object module_path = fn.get<"module_path">();
