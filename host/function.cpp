@@ -8,15 +8,13 @@ namespace host {
 
 PyObject* module_names = nullptr;
 bool documentation_shows_signatures = false;
-bool calls_are_frequent = false;
 
 namespace {
 
 constexpr std::size_t most_parameters = 64;
 
 struct Callable {
-  PyObject ob_base;
-  vectorcallfunc vectorcall;
+  detail::FunctionHead head;
   PyObject* attributes;
   PyObject* weak_references;
   PyObject* name;
@@ -47,7 +45,7 @@ PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
   return result;
 }
 
-// The same without a tuple of arguments, for a call that gives every one in its place.
+// The same for a call from C++: without a tuple when it gives every argument in its place.
 PyObject* call_in_place(PyObject* self, PyObject* const* arguments, std::size_t flags,
                         PyObject* keywords) {
   const Callable& callable = *as_callable(self);
@@ -126,9 +124,8 @@ PyTypeObject* callable_type() {
 
   type.tp_name = "function";
   type.tp_basicsize = sizeof(Callable);
-  type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR |
-                  Py_TPFLAGS_HAVE_VECTORCALL;
-  type.tp_vectorcall_offset = offsetof(Callable, vectorcall);
+  type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR;
+  type.tp_doc = detail::function_mark;
   type.tp_dictoffset = offsetof(Callable, attributes);
   type.tp_weaklistoffset = offsetof(Callable, weak_references);
   type.tp_call = call;
@@ -165,7 +162,7 @@ Object make_callable(Body* body, std::unique_ptr<Body> owned) {
 
   auto* const callable = PyObject_GC_New(Callable, callable_type());
   if (callable == nullptr) throw Error{};
-  callable->vectorcall = calls_are_frequent ? call_in_place : nullptr;
+  callable->head.call = call_in_place;
   callable->attributes = nullptr;
   callable->weak_references = nullptr;
   callable->name = Py_NewRef(declaration->name.get());

@@ -60,10 +60,6 @@ extern PyObject* module_names;
 // function that has no other documentation shows its signature.
 extern bool documentation_shows_signatures;
 
-// Whether a call that gives every argument in its place is spared the packing into a tuple. The
-// price: keywords that are no texts are then refused by the interpreter, in its own words.
-extern bool calls_are_frequent;
-
 // Changes whenever any of the module's names is bound anew.
 inline std::uint64_t names_version() {
 #pragma GCC diagnostic push

@@ -86,9 +86,8 @@ class Module {
   // The names for `from module import *`.
   void exports(std::initializer_list<const char*> names);
 
-  // Both before the functions are bound.
+  // Before the functions are bound.
   void documentation_shows_signatures() { host::documentation_shows_signatures = true; }
-  void calls_are_frequent() { host::calls_are_frequent = true; }
 
  private:
   void add(NamedFunction& function);

@@ -157,7 +157,6 @@ HOST_MODULE(nostrevel, "Shared SDK function-token safety predicates.") {
   module.set("_RUNTIME_TRANSFORM_SUFFIX_PARTS",
              make_tuple("functions", "rotations", "virtualization", "runtime_transform"));
 
-  module.calls_are_frequent();
   module.bind(six_hex_suffix, is_runtime_transform_token, is_public_token);
   module.set("is_retired_function_token_name",
              Global{"is_retired_public_function_token_name"}.get());
