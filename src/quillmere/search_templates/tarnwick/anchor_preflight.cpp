@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 constexpr double probe_seconds = 5.0;
@@ -142,3 +144,5 @@ Function<void()> verify_process_group_anchor_capability{"_verify_process_group_a
   probe_anchor_readiness();
   verified.set(true);
 }};
+
+}  // namespace tarnwick

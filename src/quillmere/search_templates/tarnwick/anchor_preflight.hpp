@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // Probes with real children until it has once succeeded in this process. On failure it logs what
 // to repair and raises ProcessEvaluationError.
 extern host::Function<void()> verify_process_group_anchor_capability;
@@ -11,3 +13,5 @@ extern host::Function<void()> verify_process_group_anchor_capability;
 extern host::Function<void()> probe_exit_sentinel;
 extern host::Function<void()> probe_anchor_readiness;
 extern host::Function<void(host::Ref)> raise_anchor_capability_unavailable;
+
+}  // namespace tarnwick

@@ -12,6 +12,8 @@
 #include <set>
 #include <vector>
 
+namespace tarnwick {
+
 // What a worker is known to run.
 struct ActiveJob {
   long long worker_pid;
@@ -74,3 +76,5 @@ struct Batch {
     return candidate_list[position].attr("candidate_index"_n);
   }
 };
+
+}  // namespace tarnwick

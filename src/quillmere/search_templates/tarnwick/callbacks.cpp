@@ -2,6 +2,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 bool is_stop_requested(Ref config) {
   const Object stop_requested = config.attr("stop_requested"_n);
   return is_callable(stop_requested) && stop_requested().truth();
@@ -26,3 +28,5 @@ void send_event(Ref config, Ref event) {
         .call("debug"_n, "process evaluation progress callback failed", "exc_info"_k = true);
   }
 }
+
+}  // namespace tarnwick

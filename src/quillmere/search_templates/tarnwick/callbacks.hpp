@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 template <class... A>
 void call_back(host::Ref config, host::Ref name, const A&... arguments) {
   const host::Object callback = config.attr(name);
@@ -45,3 +47,5 @@ void send_event(host::Ref config, const char* name, const Progress& progress,
                 "attempt"_k = attempt.number, "candidate_index"_k = attempt.candidate_index,
                 "worker_pid"_k = attempt.worker_pid, "candidate"_k = attempt.candidate, more...));
 }
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Function<Object()> fork_context{"_fork_context()", [] {
   const Object multiprocessing = bound("multiprocessing"_n);
   const Object methods = multiprocessing.call("get_all_start_methods"_n);
@@ -51,3 +53,5 @@ Function<Object(Ref)> redact_child_exception_detail{
     return text(name, ": ", bound("_scrub_log_detail"_n)(to_text(error)));
   return text(name, ": <child exception detail suppressed>");
 }};
+
+}  // namespace tarnwick

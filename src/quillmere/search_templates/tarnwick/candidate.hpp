@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // The host's fork context; ProcessEvaluationError where the platform cannot fork.
 extern host::Function<host::Object()> fork_context;
 
@@ -14,3 +16,5 @@ extern host::Function<host::Object(host::Ref)> child_candidate_from_payload;
 
 // The text of an error without the caller's data: for all but a refused priority, the class alone.
 extern host::Function<host::Object(host::Ref)> redact_child_exception_detail;
+
+}  // namespace tarnwick

@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Function<Object(Ref)> validated_process_workers{"_validated_process_workers_for_cleanup(processes)",
                                                 [](Ref processes) {
   const Object workers = to_list(processes);
@@ -76,3 +78,5 @@ Function<void(Ref, Ref)> close_queue_for_cleanup{"_close_queue_for_cleanup(queue
     warn("Failed to close process-evaluation %s: %s", label, error.value());
   }
 }};
+
+}  // namespace tarnwick

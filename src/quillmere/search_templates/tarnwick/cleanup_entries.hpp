@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (processes, *, join_timeout=2.0): proof that all are gone, or ProcessCleanupError.
 extern host::Function<host::Object(host::Ref, host::Ref)> terminate_process_workers;
 
@@ -23,3 +25,5 @@ extern host::Function<host::Object(host::Ref)> validated_process_workers;
 
 // (queue, *, label)
 extern host::Function<void(host::Ref, host::Ref)> close_queue_for_cleanup;
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Record process_cleanup_worker_result{
     "ProcessCleanupWorkerResult(process_name: str, leader_pid: int | None, "
     "process_group_id: int | None, leader_reaped_before_cleanup: bool, "
@@ -118,3 +120,5 @@ Function<Object(Ref, Ref)> close_reaped_process{"_close_reaped_process(process, 
   if (closed) authority.set_attr("process_closed"_n, true);
   return failures;
 }};
+
+}  // namespace tarnwick

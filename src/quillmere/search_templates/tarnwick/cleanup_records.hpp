@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record process_cleanup_worker_result;  // the outcome for one worker
 extern host::Record process_cleanup_result;         // of a whole cleanup, when all are gone
 extern host::Record process_cleanup_authority_record;
@@ -62,3 +64,5 @@ auto tolerate(Step step, Report report) {
       return false;
   }
 }
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 void bind_imports(Module& module) {
@@ -89,3 +91,5 @@ void bind_constants(Module& module) {
   bind_timings(module);
   bind_system_numbers(module);
 }
+
+}  // namespace tarnwick

@@ -4,4 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 void bind_constants(host::Module& module);
+
+}  // namespace tarnwick

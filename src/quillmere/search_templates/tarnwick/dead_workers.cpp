@@ -10,6 +10,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 [[noreturn]] void fail(Batch& batch, long long failure_count, Ref candidate_index, Ref detail) {
@@ -127,3 +129,5 @@ bool handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended) {
   if (!ended.empty()) refresh_worker_processes(batch);
   return !ended.empty();
 }
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 #include "batch.hpp"
 
+namespace tarnwick {
+
 struct EndedWorker {
   host::Object process;
   host::Object exitcode;
@@ -15,3 +17,5 @@ std::vector<EndedWorker> ended_workers(const Batch& batch);
 // To be called when everything is read that these workers had said. Whether any was handled, or a
 // stop was requested.
 bool handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended);
+
+}  // namespace tarnwick

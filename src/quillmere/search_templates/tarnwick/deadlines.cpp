@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Function<bool(double, double, Ref)> deadline_reached_with_observation_slop{
     "_deadline_reached_with_observation_slop(now: float, deadline: float, "
     "timeout_seconds: float) -> bool",
@@ -146,3 +148,5 @@ bool handle_unmapped_timeout(Batch& batch, double now) {
       batch.attempts[*overdue], process_for_pid(batch, expired->first));
   return true;
 }
+
+}  // namespace tarnwick

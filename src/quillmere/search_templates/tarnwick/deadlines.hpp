@@ -7,6 +7,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 struct Batch;
 
 // (now, deadline, timeout_seconds): a worker's end is seen a little late, so that its deadline
@@ -43,3 +45,5 @@ bool handle_active_timeout(Batch& batch, double now);
 
 // An idle worker has left a job waiting for a whole budget: the job or the worker is lost.
 bool handle_unmapped_timeout(Batch& batch, double now);
+
+}  // namespace tarnwick

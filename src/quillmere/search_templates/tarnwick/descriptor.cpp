@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 void Descriptor::close() {
   if (!number_) return;
   const Object number = release();
@@ -16,3 +18,5 @@ Pipe open_pipe() {
   const Object ends = bound("os"_n).call("pipe"_n);
   return {Descriptor{ends.item(0)}, Descriptor{ends.item(1)}};
 }
+
+}  // namespace tarnwick

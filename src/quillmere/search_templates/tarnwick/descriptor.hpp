@@ -3,6 +3,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 class Descriptor {
  public:
   Descriptor() = default;
@@ -28,3 +30,5 @@ struct Pipe {
 };
 
 Pipe open_pipe();
+
+}  // namespace tarnwick

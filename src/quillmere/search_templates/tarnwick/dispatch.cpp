@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // Candidates that were sent at least once and are not finished.
@@ -62,3 +64,5 @@ std::vector<long long> waiting_positions(const Batch& batch) {
   }
   return waiting;
 }
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 #include "batch.hpp"
 #include "callbacks.hpp"
 
+namespace tarnwick {
+
 bool stop_if_requested(Batch& batch);  // a stop leaves nothing pending
 
 // Progress of any kind gives the batch a new budget of idleness.
@@ -27,3 +29,5 @@ void emit_progress(const Batch& batch, const char* event, const Attempt& attempt
              {.pending_count = batch.pending.size(), .worker_count = batch.worker_count}, attempt,
              more...);
 }
+
+}  // namespace tarnwick

@@ -20,6 +20,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // --- the loop ---------------------------------------------------------------------------
@@ -278,3 +280,5 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
   run_both([&] { run(batch); }, [&] { shut_down(batch); });
   return outcome(batch);
 }};
+
+}  // namespace tarnwick

@@ -6,6 +6,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 bool is_ready(Ref sentinel) { return wait_for_sentinels(make_list(sentinel), 0.0).truth(); }
@@ -118,3 +120,5 @@ Function<Object(Ref, Ref, Ref)> join_processes_for_cleanup{
   }
   return to_tuple(to_object(failures));
 }};
+
+}  // namespace tarnwick

@@ -6,6 +6,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Function<std::optional<bool>(host::Ref)> is_process_alive_for_cleanup;
 extern host::Function<std::optional<bool>(host::Ref)> process_exit_observed_without_reaping;
 
@@ -18,3 +20,5 @@ extern host::Function<host::Object(host::Ref, double, host::Ref, bool)>
     wait_processes_without_reaping;
 // (processes, seconds, phase): this one collects and closes.
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> join_processes_for_cleanup;
+
+}  // namespace tarnwick

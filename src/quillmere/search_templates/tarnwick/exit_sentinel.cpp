@@ -6,6 +6,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // What `open` gives, or nothing and the system's refusal.
@@ -114,3 +116,5 @@ Function<Object(Ref)> open_process_exit_sentinel{"_open_process_exit_sentinel(po
   warn_degraded_sentinel_once("pid-watcher"_n, unavailable);
   return make_tuple(*descriptor, "pid-watcher");
 }};
+
+}  // namespace tarnwick

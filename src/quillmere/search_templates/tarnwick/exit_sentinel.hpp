@@ -3,6 +3,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (descriptor, "pidfd" | "pidfd-syscall" | "pid-watcher") for a child that `subprocess` started.
 // The caller closes the descriptor. Only the watcher collects the child's exit status.
 extern host::Function<host::Object(host::Ref)> open_process_exit_sentinel;
@@ -10,3 +12,5 @@ extern host::Function<host::Object(host::Ref)> open_process_exit_sentinel;
 extern host::Function<host::Object(host::Ref)> open_pidfd_via_syscall;
 extern host::Function<host::Object(host::Ref)> open_watcher_exit_sentinel;
 extern host::Function<void(host::Ref, host::Ref)> warn_degraded_sentinel_once;
+
+}  // namespace tarnwick

@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // The start time that tells the anchor from a later process with its pid; None off Linux.
@@ -88,3 +90,5 @@ Function<Object(Ref, bool)> capture_managed_process_group{
   authority.set_attr("owned_process_group"_n, owned);
   return start_anchor ? anchor_group(process, authority, owned) : owned;
 }};
+
+}  // namespace tarnwick

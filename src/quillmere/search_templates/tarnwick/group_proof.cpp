@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // The process that keeps a group's id taken, as it was when the group was captured.
@@ -154,3 +156,5 @@ Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive{
   });
   return probe && !*probe ? gone : None;
 }};
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // The ids of those groups of which a member was seen to have ended and none to live, before the
 // deadline. Any doubt about who a process is proves nothing for any group.
 extern host::Function<host::Object(host::Ref, double, host::Ref, host::Ref)> ended_process_groups;
@@ -13,3 +15,5 @@ extern host::Function<host::Object(host::Ref, double)> terminal_owned_process_gr
 
 // False when the group is proven gone, None when that is not known.
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> is_owned_process_group_alive;
+
+}  // namespace tarnwick

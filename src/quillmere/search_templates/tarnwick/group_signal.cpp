@@ -8,6 +8,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 template <class... A>
@@ -78,3 +80,5 @@ Function<Object(Ref, Ref)> signal_process{"_signal_process_for_cleanup(process, 
                                           [](Ref process, Ref sig) {
   return signal_process_or_group(process, sig, owned_process_group_id(process));
 }};
+
+}  // namespace tarnwick

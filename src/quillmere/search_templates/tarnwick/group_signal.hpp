@@ -4,9 +4,13 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (process, signal, owned group or None): True when delivered, False when the target was already
 // gone; ProcessCleanupError when it failed or the group may be another's by now.
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> signal_process_or_group;
 
 // The same for a caller that has only the process.
 extern host::Function<host::Object(host::Ref, host::Ref)> signal_process;
+
+}  // namespace tarnwick

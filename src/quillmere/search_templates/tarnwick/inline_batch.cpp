@@ -10,6 +10,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Function<void()> warn_windows_inline_once{"_warn_windows_inline_once() -> None", [] {
   const Global warned{"_WINDOWS_INLINE_WARNED"};
   if (warned.get().truth()) return;
@@ -157,3 +159,5 @@ Function<Object(Ref, Ref, Ref, long long, double, Ref)> evaluate_candidate_batch
   warn_windows_inline_once();
   return InlineBatch{candidate_list, simulate, config, retry_limit, result_timeout_seconds}.run();
 }};
+
+}  // namespace tarnwick

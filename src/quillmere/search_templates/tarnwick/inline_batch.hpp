@@ -5,8 +5,12 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (candidate_list, simulate, *, config, retry_limit, result_timeout_seconds, process_priority)
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref, long long, double, host::Ref)>
     evaluate_candidate_batch_inline;
 
 extern host::Function<void()> warn_windows_inline_once;
+
+}  // namespace tarnwick

@@ -17,6 +17,8 @@
 #include <iterator>
 #include <utility>
 
+namespace tarnwick {
+
 namespace {
 
 struct Watch {
@@ -136,12 +138,18 @@ void collect_light_watchdogs() {
   for (Watch& watch : watches) collect(watch);
 }
 
+}  // namespace tarnwick
+
 #else
+
+namespace tarnwick {
 
 bool start_light_watchdog(double, int) { return false; }
 
 void end_light_watchdog() {}
 
 void collect_light_watchdogs() {}
+
+}  // namespace tarnwick
 
 #endif

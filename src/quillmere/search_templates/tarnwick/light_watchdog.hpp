@@ -8,6 +8,8 @@
 // them.
 #pragma once
 
+namespace tarnwick {
+
 // Starts one that sends `signal` to the calling process, and to the group that this process then
 // leads, after so many seconds. False where an ordinary process has to do.
 bool start_light_watchdog(double seconds, int signal);
@@ -17,3 +19,5 @@ void end_light_watchdog();
 
 // Waits until the processes of all that were ended are gone.
 void collect_light_watchdogs();
+
+}  // namespace tarnwick

@@ -11,6 +11,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 Object unpickle(Ref message) {
@@ -116,3 +118,5 @@ void clear_cut_off_answer(Batch& batch) {
   batch.result_queue.attr("_sem"_n).call("release"_n);
   batch.result_queue.attr("_wlock"_n).call("release"_n);
 }
+
+}  // namespace tarnwick

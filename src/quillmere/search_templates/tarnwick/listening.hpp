@@ -3,6 +3,8 @@
 
 #include "batch.hpp"
 
+namespace tarnwick {
+
 // Handles every start signal that waits; whether there was one.
 bool drain_started_queue(Batch& batch);
 
@@ -13,3 +15,5 @@ host::Object get_queue_message(Batch& batch, double timeout);
 // A worker that was killed while it answered leaves half an answer, and holds the lock under which
 // all workers answer. Clears both away.
 void clear_cut_off_answer(Batch& batch);
+
+}  // namespace tarnwick

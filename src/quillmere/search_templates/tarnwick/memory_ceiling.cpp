@@ -10,6 +10,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail{
     "_format_worker_memory_breach_detail(*, worker_pid: int, candidate_index: int | None, "
     "resident_bytes: int, limit_bytes: int) -> str",
@@ -60,3 +62,5 @@ void enforce_worker_memory_limit(Batch& batch) {
   batch.next_memory_reading =
       end + std::min(10.0 * (end - begin), seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
 }
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 struct Batch;
 
 // (*, worker_pid, candidate_index, resident_bytes, limit_bytes)
@@ -11,3 +13,5 @@ extern host::Function<host::Object(host::Ref, host::Ref, long long, long long)>
     format_worker_memory_breach_detail;
 
 void enforce_worker_memory_limit(Batch& batch);
+
+}  // namespace tarnwick

@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 std::uint64_t big_endian(const char* bytes, int count) {
@@ -79,3 +81,5 @@ void MessageStream::drop_message() {
   body_ = {};
   body_size_ = 0;
 }
+
+}  // namespace tarnwick

@@ -7,6 +7,8 @@
 
 #include <optional>
 
+namespace tarnwick {
+
 class MessageStream {
  public:
   explicit MessageStream(host::Ref queue);
@@ -33,3 +35,5 @@ class MessageStream {
   host::Object body_;
   std::size_t body_size_ = 0;  // how much of it has arrived
 };
+
+}  // namespace tarnwick

@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // status, position, attempt, candidate index, worker pid, elapsed seconds, payload
@@ -123,3 +125,5 @@ void handle_result_message(Batch& batch, Ref source) {
   else
     handle_failure(batch, attempt, elapsed, payload);
 }
+
+}  // namespace tarnwick

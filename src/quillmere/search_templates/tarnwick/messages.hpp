@@ -3,4 +3,8 @@
 
 #include "batch.hpp"
 
+namespace tarnwick {
+
 void handle_result_message(Batch& batch, host::Ref message);
+
+}  // namespace tarnwick

@@ -31,6 +31,9 @@
 #include "worker_exit.hpp"
 #include "worker_locks.hpp"
 
+using namespace host;
+using namespace tarnwick;
+
 HOST_MODULE(tarnwick, nullptr) {
   bind_constants(module);
   module.bind(anchor_program, darwin_anchor_program);

@@ -2,6 +2,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 double seconds(Ref name) { return to_double(bound(name)); }
 
 double monotonic() { return to_double(bound("time"_n).call("monotonic"_n)); }
@@ -27,3 +29,5 @@ bool on_darwin() { return platform() == "darwin"; }
 Object wait_for_sentinels(Ref sentinels, std::optional<double> timeout) {
   return bound("_wait_for_process_sentinels"_n)(sentinels, "timeout"_k = timeout);
 }
+
+}  // namespace tarnwick

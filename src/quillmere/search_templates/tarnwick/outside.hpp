@@ -7,6 +7,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 double seconds(host::Ref name);  // a constant that is a time
 
 double monotonic();
@@ -32,3 +34,5 @@ bool on_darwin();
 
 // Those of the descriptors or process sentinels that are ready within the time; no time, no limit.
 host::Object wait_for_sentinels(host::Ref sentinels, std::optional<double> timeout);
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Record owned_process_group{
     "_OwnedProcessGroup(process_group_id: int, leader_pid: int, "
     "leader_start_time_ticks: int | None, leader_session_id: int | None = None, "
@@ -123,3 +125,5 @@ Function<Object(Ref)> process_worker_identity{
                          owned.attr("leader_session_id"_n), owned.attr("leader_start_time_ticks"_n),
                          owned.attr("anchor_pid"_n), owned.attr("anchor_start_time_ticks"_n));
 }};
+
+}  // namespace tarnwick

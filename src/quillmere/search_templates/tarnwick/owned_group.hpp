@@ -5,6 +5,8 @@
 #include "cleanup_records.hpp"
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record owned_process_group;
 extern host::Record worker_identity;
 
@@ -29,3 +31,5 @@ extern host::Function<host::Object(host::Ref)> owned_process_group_id;
 extern host::Function<host::Object(host::Ref, host::Ref)> owned_process_group_identity_is_current;
 
 extern host::Function<host::Object(host::Ref)> process_worker_identity;
+
+}  // namespace tarnwick

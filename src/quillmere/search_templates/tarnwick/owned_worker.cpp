@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 constexpr double first_cleanup_seconds = 0.2;
@@ -167,3 +169,5 @@ bool is_owned_worker(Ref process) { return process.isinstance(bound("_OwnedWorke
 Function<bool(Ref)> is_process_started{"_is_process_started(process)", [](Ref process) {
   return !process.attr_or("pid"_n, None).is_none();
 }};
+
+}  // namespace tarnwick

@@ -5,8 +5,12 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 host::Object make_owned_worker_class();  // _OwnedWorkerProcess
 
 bool is_owned_worker(host::Ref process);
 
 extern host::Function<bool(host::Ref)> is_process_started;
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Constant<std::string_view> anchor_program{"_PROCESS_GROUP_ANCHOR_PROGRAM", R"(import ctypes
 import os
 import signal
@@ -190,3 +192,5 @@ Object make_anchor_class() {
       .methods(anchor_close_pidfd, anchor_close)
       .make();
 }
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 #include "descriptor.hpp"
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // The programs that an anchor runs in a fresh interpreter: each binds its life to its parent's,
 // writes one "1" to the ready pipe, and waits.
 extern host::Constant<std::string_view> anchor_program;
@@ -41,3 +43,5 @@ Readiness await_readiness(const Descriptor& ready_end);
 // The parent's handle of an anchor: (process, descriptor of its exit sentinel, name).
 extern host::Global spawned_anchor;
 host::Object make_anchor_class();
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // prctl(option, signal, 0, 0, 0)
@@ -71,3 +73,5 @@ Function<void()> restore_worker_signal_defaults{"_restore_worker_signal_defaults
   restore(terminate);
   if (!interrupt.equals(terminate)) restore(interrupt);
 }};
+
+}  // namespace tarnwick

@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // Lets the kernel send the signal when the parent dies. Whether that is set up.
 extern host::Function<bool(host::Ref)> set_parent_death_signal;
 
@@ -11,3 +13,5 @@ extern host::Function<void()> start_owned_process_group;
 
 // Gives the terminate and interrupt signals their default action back.
 extern host::Function<void()> restore_worker_signal_defaults;
+
+}  // namespace tarnwick

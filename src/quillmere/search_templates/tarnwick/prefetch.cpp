@@ -6,6 +6,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // What a plain dictionary holds; null when it has no such key.
@@ -261,3 +263,5 @@ Function<Object(Ref, Ref, Ref)> prefetch_candidate_features{
   for (const Object& path : iterate(reported)) paths.set_item(to_text(path), None);
   return to_tuple(paths);
 }};
+
+}  // namespace tarnwick

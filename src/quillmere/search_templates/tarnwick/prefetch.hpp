@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (ctx, graphs, *, expression_type="SIGNAL"): the paths of the files, each once, as texts.
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> prefetch_candidate_features;
 
@@ -18,3 +20,5 @@ extern host::Function<host::Object(host::Ref)> warmed_feature_registry;
 // (ctx, feature_names, *, expression_type, named_universe)
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref, host::Ref)>
     context_runtime_feature_matrix_warm;
+
+}  // namespace tarnwick

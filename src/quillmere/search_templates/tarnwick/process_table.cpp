@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Record linux_process_identity{
     "_LinuxProcProcessIdentity("
     "state: str, process_group_id: int, session_id: int, start_time_ticks: int)",
@@ -106,3 +108,5 @@ bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& 
   };
   return attempt({PyExc_OSError, PyExc_ValueError, PyExc_OverflowError}, look).value_or(false);
 }
+
+}  // namespace tarnwick

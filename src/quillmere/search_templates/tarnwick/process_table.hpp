@@ -6,6 +6,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record linux_process_identity;
 
 extern host::Function<host::Object(host::Ref, host::Ref)> parse_stat;
@@ -32,3 +34,5 @@ struct GroupsSeen {
 // not be inspected or the deadline came in between: then the pass shows nothing of any group.
 bool look_at_groups(GroupsSeen& seen, host::Ref proc_root, const std::set<long long>& groups,
                     const std::set<long long>& apart, double deadline);
+
+}  // namespace tarnwick

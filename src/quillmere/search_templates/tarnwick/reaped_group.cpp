@@ -8,6 +8,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 constexpr double probe_pause_seconds = 0.01;
@@ -68,3 +70,5 @@ bool is_proved_terminal(Ref leader, Ref owned_process_group) {
   return reaped_anchor_proves_group_terminal(owned_process_group, deadline,
                                              ended ? Py_True : Py_False);
 }
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (owned group, deadline, whether the leader is known to have ended)
 extern host::Function<bool(host::Ref, double, host::Ref)> reaped_anchor_proves_group_terminal;
 
@@ -13,3 +15,5 @@ bool is_proved_terminal(host::Ref leader, host::Ref owned_process_group);
 
 // Those of the groups that are proved so by one look at the process table, on Linux.
 std::set<long long> groups_without_live_member(const std::set<long long>& groups);
+
+}  // namespace tarnwick

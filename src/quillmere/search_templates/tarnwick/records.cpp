@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 Method<Object(Ref)> for_child{
@@ -90,3 +92,5 @@ void raise_together(const std::vector<Object>& errors, Ref detail) {
                           .detail = detail,
                           .terminal_errors = to_object(errors)});
 }
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record candidate_evaluation;       // CandidateEvaluation
 extern host::Record process_evaluation_config;  // ProcessEvaluationConfig
 extern host::Record process_evaluation_result;  // ProcessEvaluationResult
@@ -25,3 +27,5 @@ host::Object evaluation_error(const EvaluationFailure& failure);
 
 // Several failures of one batch as one error: the first one's, with all of them attached.
 [[noreturn]] void raise_together(const std::vector<host::Object>& errors, host::Ref detail);
+
+}  // namespace tarnwick

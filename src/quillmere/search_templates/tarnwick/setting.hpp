@@ -5,6 +5,8 @@
 
 #include <limits>
 
+namespace tarnwick {
+
 // What `convert` returns; a value that it cannot convert is a ValueError with this complaint,
 // caused by the conversion's own error.
 template <class Convert>
@@ -27,3 +29,5 @@ inline long long whole_number(host::Ref value) {
   using Limits = std::numeric_limits<long long>;
   return beyond == 0 ? number : beyond > 0 ? Limits::max() : Limits::min();
 }
+
+}  // namespace tarnwick

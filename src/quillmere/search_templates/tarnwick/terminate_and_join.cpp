@@ -13,6 +13,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 using Texts = std::vector<Object>;
@@ -283,3 +285,5 @@ Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout) {
   }
   return terminate_and_join(make_list(process), second_timeout);
 }
+
+}  // namespace tarnwick

@@ -4,9 +4,13 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // (processes, seconds for each of three waits): ProcessCleanupResult, or ProcessCleanupError when
 // anything may have survived.
 extern host::Function<host::Object(host::Ref, host::Ref)> terminate_and_join;
 
 // One worker; when its end cannot be proved, once more with the second time.
 host::Object terminate_patiently(host::Ref process, host::Ref timeout, host::Ref second_timeout);
+
+}  // namespace tarnwick

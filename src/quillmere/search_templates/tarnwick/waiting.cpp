@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
   const int milliseconds = timeout ? static_cast<int>(std::ceil(*timeout * 1000.0)) : -1;
   int ready;
@@ -21,3 +23,5 @@ void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
   for (pollfd& descriptor : descriptors) descriptor.revents = 0;
   check_signals();
 }
+
+}  // namespace tarnwick

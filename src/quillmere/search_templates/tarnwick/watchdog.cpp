@@ -9,6 +9,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 // --- the watchdog's own process ---------------------------------------------------------
@@ -158,3 +160,5 @@ void wait_for_stopped_watchdogs() {
   collect_light_watchdogs();
   Py_END_ALLOW_THREADS;
 }
+
+}  // namespace tarnwick

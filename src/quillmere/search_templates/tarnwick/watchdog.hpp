@@ -5,6 +5,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // The watchdog's process id, or None when the candidate runs without one.
 extern host::Function<host::Object(host::Ref)> start_worker_watchdog;
 
@@ -24,3 +26,5 @@ class CandidateWatchdog {
 };
 
 void wait_for_stopped_watchdogs();
+
+}  // namespace tarnwick

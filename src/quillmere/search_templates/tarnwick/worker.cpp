@@ -8,6 +8,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 struct Job {
@@ -129,3 +131,5 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
   bound("_worker_main"_n)(job_queue, result_queue, simulate, timeout,
                           "started_queue"_k = start_queue, "process_priority"_k = priority);
 }};
+
+}  // namespace tarnwick

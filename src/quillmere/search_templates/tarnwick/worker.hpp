@@ -4,6 +4,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // The target of a worker process: job queue, result queue, simulate, timeout in seconds, start
 // queue or None, priority.
 extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref)>
@@ -11,3 +13,5 @@ extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref
 
 extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref)>
     worker_main;
+
+}  // namespace tarnwick

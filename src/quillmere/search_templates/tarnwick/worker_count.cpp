@@ -5,6 +5,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 bool less(Ref a, Ref b) { return checked(PyObject_RichCompareBool(a.get(), b.get(), Py_LT)) != 0; }
@@ -169,3 +171,5 @@ Function<Object(Ref)> format_gib{"_format_gib(byte_count: float | None) -> str",
   const Object gib = Object::take(PyNumber_TrueDivide(byte_count.get(), to_object(1 << 30).get()));
   return Object::take(PyUnicode_Format("%.1f GiB"_n.get(), gib.get()));
 }};
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record worker_count_resolution;  // WorkerCountResolution
 
 // (*, requested, candidate_count, cpu_count=None); None leaves a limit to the machine, or out.
@@ -25,3 +27,5 @@ extern host::Function<host::Object(host::Ref, host::Ref)> coerce_requested_count
 extern host::Function<host::Object(host::Ref)> coerce_candidate_limit;
 
 extern host::Function<host::Object(host::Ref)> format_gib;  // "1.5 GiB", or "unknown" for None
+
+}  // namespace tarnwick

@@ -5,6 +5,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Record worker_exit_classification{
     "WorkerExitClassification(exit_class: str, exit_reason: str, signal_number: int | None = None, "
     "signal_name: str | None = None, status_code: int | None = None, "
@@ -83,3 +85,5 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> log_worker_exit{
       end.attr("status_code"_n), candidate_index, position, attempt, failure_count, retrying,
       end.attr("possible_causes"_n));
 }};
+
+}  // namespace tarnwick

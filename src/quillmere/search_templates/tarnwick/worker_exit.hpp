@@ -3,6 +3,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 extern host::Record worker_exit_classification;  // WorkerExitClassification
 
 extern host::Function<host::Object(host::Ref)> signal_name;
@@ -15,3 +17,5 @@ extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> format_work
 extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref,
                            host::Ref, host::Ref)>
     log_worker_exit;
+
+}  // namespace tarnwick

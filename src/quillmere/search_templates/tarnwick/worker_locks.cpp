@@ -7,6 +7,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 std::vector<Object> distinct_authorities(Ref processes) {
@@ -77,3 +79,5 @@ LockedWorkers::LockedWorkers(Ref processes)
 LockedWorkers::~LockedWorkers() {
   finally([this] { manager_.call("__exit__"_n, None, None, None); });
 }
+
+}  // namespace tarnwick

@@ -3,6 +3,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 // A context manager over the locks of all distinct workers. They are taken in one fixed order, so
 // that two cleanups never wait for each other; it hands out the authorities in that order.
 extern host::Function<host::Object(host::Ref)> locked_process_cleanup_authorities;
@@ -18,3 +20,5 @@ class LockedWorkers {
  private:
   host::Object manager_;
 };
+
+}  // namespace tarnwick

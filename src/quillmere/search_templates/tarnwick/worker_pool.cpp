@@ -11,6 +11,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 Object make_process(Batch& batch) {
   const Object process =
       batch.ctx.call("Process"_n, "name"_k = text("quillmere-process-eval-", batch.worker_sequence),
@@ -112,3 +114,5 @@ void terminate_batch_before_failure(const Batch& batch) {
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
 }
+
+}  // namespace tarnwick

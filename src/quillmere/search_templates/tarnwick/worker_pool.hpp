@@ -6,6 +6,8 @@
 
 #include <optional>
 
+namespace tarnwick {
+
 host::Object make_process(Batch& batch);  // not started yet
 
 // A worker that fails to start is replaced by a new one, as often as the batch's retries allow.
@@ -29,3 +31,5 @@ void end_worker(Batch& batch, host::Ref process);
 
 // Before a terminal error is raised: no worker outlives the failing batch.
 void terminate_batch_before_failure(const Batch& batch);
+
+}  // namespace tarnwick

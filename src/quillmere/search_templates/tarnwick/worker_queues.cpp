@@ -4,6 +4,8 @@
 
 using namespace host;
 
+namespace tarnwick {
+
 namespace {
 
 bool is_shared_queue(Ref queue) {
@@ -62,3 +64,5 @@ void Answers::send(Ref prepared) const {
   const Locked writers{queue_.attr("_wlock"_n)};
   queue_.attr("_writer"_n).call("send_bytes"_n, prepared);
 }
+
+}  // namespace tarnwick

@@ -6,6 +6,8 @@
 
 #include "host/host.hpp"
 
+namespace tarnwick {
+
 class Jobs {
  public:
   explicit Jobs(host::Ref queue);
@@ -37,3 +39,5 @@ class Answers {
   host::Object queue_;
   bool shared_;  // a queue of the host
 };
+
+}  // namespace tarnwick
