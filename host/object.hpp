@@ -124,16 +124,21 @@ struct Literal {
   }
 };
 
-// "children"_n: the interned text, made once. A plain static: a guarded one would hold its
-// lock while another thread forks.
+// The interned text, made once. A plain static: a guarded one would hold its lock while another
+// thread forks.
 template <Literal Name>
-Ref operator""_n() {
+Ref interned() {
   static PyObject* name = nullptr;
   if (name == nullptr) {
     name = PyUnicode_InternFromString(Name.text);
     if (name == nullptr) throw Error{};
   }
   return name;
+}
+
+template <Literal Name>
+Ref operator""_n() {  // "children"_n
+  return interned<Name>();
 }
 
 template <class T>
@@ -152,7 +157,7 @@ struct Keyword {
 
 template <Literal Name>
 Keyword operator""_k() {
-  return {operator""_n < Name > ()};
+  return {interned<Name>()};
 }
 
 // --- C++ values where an object is expected ---------------------------------------------

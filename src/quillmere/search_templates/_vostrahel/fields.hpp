@@ -15,7 +15,7 @@ class Fields {
  public:
   Fields() = default;
   explicit Fields(host::Ref dict) {
-    const std::array<PyObject*, sizeof...(Names)> names{host::operator""_n < Names > ().get()...};
+    const std::array<PyObject*, sizeof...(Names)> names{host::interned<Names>().get()...};
     PyObject* key = nullptr;
     PyObject* value = nullptr;
     for (Py_ssize_t position = 0; PyDict_Next(dict.get(), &position, &key, &value);) {
