@@ -1,5 +1,7 @@
 #include "convert.hpp"
 
+#include <limits>
+
 namespace host {
 
 Object to_int(Ref value) { return Object::take(PyNumber_Long(value.get())); }
@@ -23,6 +25,15 @@ Object to_tuple(Ref value) { return Object::take(PySequence_Tuple(value.get()));
 
 long long to_integer(Ref value) {
   const long long number = PyLong_AsLongLong(value.get());
+  if (number == -1 && PyErr_Occurred()) throw Error{};
+  return number;
+}
+
+long long saturated(Ref value) {
+  int overflow = 0;
+  const long long number = PyLong_AsLongLongAndOverflow(value.get(), &overflow);
+  if (overflow > 0) return std::numeric_limits<long long>::max();
+  if (overflow < 0) return std::numeric_limits<long long>::min();
   if (number == -1 && PyErr_Occurred()) throw Error{};
   return number;
 }

@@ -34,11 +34,28 @@ Object make_tuple(const A&... items) {
   }(detail::hold(items)...);
 }
 
+template <class T>
+void append(Ref list, const T& item) {
+  checked(PyList_Append(list.get(), detail::hold(item).get()));
+}
+
 template <class... A>
 Object make_list(const A&... items) {
   Object list = Object::take(PyList_New(0));
-  (checked(PyList_Append(list.get(), detail::hold(items).get())), ...);
+  (append(list, items), ...);
   return list;
+}
+
+template <class T>
+void insert(Ref set, const T& item) {
+  checked(PySet_Add(set.get(), detail::hold(item).get()));
+}
+
+inline Object make_set() { return Object::take(PySet_New(nullptr)); }
+
+template <class... A>
+Object make_frozen_set(const A&... items) {
+  return Object::take(PyFrozenSet_New(make_tuple(items...).get()));
 }
 
 namespace detail {
@@ -106,6 +123,7 @@ Object to_repr(Ref value);        // repr(x)
 Object to_list(Ref value);        // list(x)
 Object to_tuple(Ref value);       // tuple(x)
 long long to_integer(Ref value);  // an integer object as a C++ one; OverflowError beyond 64 bits
+long long saturated(Ref value);   // the same; beyond 64 bits, the nearest
 
 // The bytes of a text, valid as long as the text lives.
 std::string_view utf8(Ref text);

@@ -46,6 +46,20 @@ using Place = std::source_location;
 // `declaration` is ignored.
 void add_to_traceback(std::string_view declaration, Place place);
 
+// Runs `last` however `first` ends. An error of `last` takes the place of the first one, which
+// becomes its context.
+template <class First, class Last>
+void run_both(First first, Last last) {
+  try {
+    first();
+  } catch (const Error&) {
+    const Caught error;
+    last();
+    error.rethrow();
+  }
+  last();
+}
+
 // What `act` returns, or nothing when it raised one of `kinds`.
 template <class Act>
 auto attempt(std::initializer_list<PyObject*> kinds, Act act) -> std::optional<decltype(act())> {

@@ -19,6 +19,13 @@ inline bool is_filled_text(Ref value) {
   return is_text(value) && PyUnicode_GET_LENGTH(value.get()) > 0;
 }
 
+// Whether two texts are equal; interned ones are the same object or differ.
+inline bool is_same_text(Ref a, Ref b) {
+  if (a.is(b)) return true;
+  return !(PyUnicode_CHECK_INTERNED(a.get()) && PyUnicode_CHECK_INTERNED(b.get())) &&
+         PyUnicode_Compare(a.get(), b.get()) == 0;
+}
+
 inline bool is_callable(Ref value) { return PyCallable_Check(value.get()) != 0; }
 
 // An exact text, integer, float or boolean, or None: what runs no caller's code.

@@ -57,7 +57,7 @@ void Module::imports_from(const char* module, const char* name, const char* alia
 
 void Module::exports(std::initializer_list<const char*> names) {
   Object list = make_list();
-  for (const char* name : names) checked(PyList_Append(list.get(), to_object(name).get()));
+  for (const char* name : names) append(list, name);
   set("__all__", list);
 }
 

@@ -14,6 +14,14 @@ bool Ref::equals(Ref other) const {
   return Object::take(PyObject_RichCompare(pointer_, other.pointer_, Py_EQ)).truth();
 }
 
+bool Ref::less(Ref other) const {
+  return checked(PyObject_RichCompareBool(pointer_, other.pointer_, Py_LT)) != 0;
+}
+
+bool Ref::greater(Ref other) const {
+  return checked(PyObject_RichCompareBool(pointer_, other.pointer_, Py_GT)) != 0;
+}
+
 bool Ref::isinstance(Ref classes) const {
   return checked(PyObject_IsInstance(pointer_, classes.pointer_)) != 0;
 }

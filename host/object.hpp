@@ -34,8 +34,10 @@ class Ref {
 
   bool is(Ref other) const { return pointer_ == other.pointer_; }
   bool is_none() const { return pointer_ == Py_None; }
-  bool truth() const;            // bool(x)
-  bool equals(Ref other) const;  // x == other, without the short cut for identity
+  bool truth() const;             // bool(x)
+  bool equals(Ref other) const;   // x == other, without the short cut for identity
+  bool less(Ref other) const;     // x < other
+  bool greater(Ref other) const;  // x > other
   bool isinstance(Ref classes) const;
 
   Object attr(Ref name) const;

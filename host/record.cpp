@@ -21,7 +21,7 @@ ClassBody& ClassBody::add_wrapped(const char* wrapper, Ref method) {
 
 Object ClassBody::make(std::initializer_list<Ref> bases) const {
   Object list = make_list();
-  for (const Ref base : bases) checked(PyList_Append(list.get(), base.get()));
+  for (const Ref base : bases) append(list, base);
   const Object tuple = Object::take(PyList_AsTuple(list.get()));
   return Ref{&PyType_Type}(name_, tuple, namespace_);
 }

@@ -29,10 +29,6 @@ class ClassBody {
   ClassBody& class_method(M& method) {
     return add_wrapped("classmethod", method.make());
   }
-  template <class M>
-  ClassBody& static_method(M& method) {
-    return add_wrapped("staticmethod", method.make());
-  }
   template <class T>
   ClassBody& set(const char* name, const T& value) {
     namespace_.set_item(std::string_view{name}, value);

@@ -113,7 +113,7 @@ Object Declaration::positional_defaults() const {
   Object defaults = make_list();
   for (const Parameter& parameter : parameters)
     if (parameter.kind == Parameter::positional && parameter.fallback)
-      checked(PyList_Append(defaults.get(), parameter.fallback.get()));
+      append(defaults, parameter.fallback);
   return defaults.truth() ? Object::take(PyList_AsTuple(defaults.get())) : Object{None};
 }
 
@@ -138,7 +138,7 @@ Object Declaration::signature() const {
     const Object made = make_parameter(parameter.name, kinds[parameter.kind],
                                        "default"_k = or_missing(parameter.fallback),
                                        "annotation"_k = or_missing(parameter.annotation));
-    checked(PyList_Append(list.get(), made.get()));
+    append(list, made);
   }
   return inspect.call("Signature"_n, list, "return_annotation"_k = or_missing(returns));
 }

@@ -111,7 +111,7 @@ bool ends_with_parts(Ref module_path, Ref expected, bool whole) {
   const Py_ssize_t length = expected.size();
   // Most paths differ in the last part already.
   if (length > 0 && !ends_with(path, expected.item(length - 1))) return false;
-  const Object parts = Object::take(PySequence_Tuple(path.call("split"_n, "."_n).get()));
+  const Object parts = to_tuple(path.call("split"_n, "."_n));
   const Py_ssize_t count = parts.size();
   if (whole ? count != length : count < length) return false;
   return Object::take(PyTuple_GetSlice(parts.get(), count - length, count)).equals(expected);
@@ -138,8 +138,6 @@ Function<bool(Ref)> is_transform_package{
   return ends_with_parts(module_path, retired_transform_package.get(), true);
 }};
 
-Object frozen_set(const Object& items) { return Object::take(PyFrozenSet_New(items.get())); }
-
 }  // namespace
 
 HOST_MODULE(nostrevel, "Shared SDK function-token safety predicates.") {
@@ -148,9 +146,9 @@ HOST_MODULE(nostrevel, "Shared SDK function-token safety predicates.") {
                            "log_library_surface_events"})
     module.imports_from(telemetry, name);
 
-  module.set("_HEX_CHARS", frozen_set(to_object("0123456789abcdefABCDEF")));
+  module.set("_HEX_CHARS", evaluate("frozenset('0123456789abcdefABCDEF')"));
   module.set("_RETIRED_FUNCTION_TOKEN_FAMILIES",
-             frozen_set(make_tuple("rotation", "reduction", "aggregation", "filtration")));
+             make_frozen_set("rotation", "reduction", "aggregation", "filtration"));
   module.set("_SOURCE_RUNTIME_TRANSFORM_PARTS",
              make_tuple("src", "functions", "rotations", "virtualization", "runtime_transform"));
   module.set("_RETIRED_TRANSFORM_PACKAGE_PARTS", make_tuple("src", "functions", "transforms"));

@@ -19,8 +19,6 @@ const Global redundant_repeat_guards{"_REDUNDANT_REPEAT_GUARDS"};
 
 bool is_list_or_tuple(Ref value) { return PyList_Check(value.get()) || PyTuple_Check(value.get()); }
 
-bool greater(Ref a, Ref b) { return checked(PyObject_RichCompareBool(a.get(), b.get(), Py_GT)); }
-
 Function<Object(Ref)> reaction_error_message{"_reaction_error_message(exc)", [](Ref exc) {
   const Object message = to_text(exc);
   return message.truth() ? message : Ref{exc.type()}.attr("__name__"_n);
@@ -61,7 +59,7 @@ Function<Object(Ref)> required_extra_data_child_count{"_required_extra_data_chil
   // The graph that the plan is applied to is the first data child.
   const Object present = to_object(1 + std::ssize(listed_data_children(step)));
   const Object missing = Object::take(PyNumber_Subtract(count.get(), present.get()));
-  return greater(missing, none) ? missing : none;
+  return missing.greater(none) ? missing : none;
 }};
 
 Function<Object(Ref)> plan_required_extra_data_child_count{
@@ -69,7 +67,7 @@ Function<Object(Ref)> plan_required_extra_data_child_count{
   Object most = to_object(0);
   if (!is_list_or_tuple(plan)) return most;
   for (const Object& step : iterate(plan))
-    if (Object count = required_extra_data_child_count(step); greater(count, most)) most = count;
+    if (Object count = required_extra_data_child_count(step); count.greater(most)) most = count;
   return most;
 }};
 
@@ -101,12 +99,12 @@ class SeenKeys {
  public:
   bool add(Ref key) {  // false when the key was there
     const Py_ssize_t before = PySet_GET_SIZE(keys_.get());
-    checked(PySet_Add(keys_.get(), key.get()));
+    insert(keys_, key);
     return PySet_GET_SIZE(keys_.get()) > before;
   }
 
  private:
-  Object keys_ = Object::take(PySet_New(nullptr));
+  Object keys_ = make_set();
 };
 
 Function<Objects(Ref, Ref, Ref)> unique_extra_data_graphs{
@@ -129,9 +127,9 @@ Function<Objects(Ref, Ref, Ref, Ref)> plan_extra_data_variants{
     [](Ref plan, Ref result, Ref extra_data_graphs, Ref structural_key) {
   Objects variants;
   const Object required = plan_required_extra_data_child_count(plan);
-  if (!greater(required, to_object(0))) return variants;
+  if (!required.greater(to_object(0))) return variants;
   const Objects graphs = unique_extra_data_graphs(result, extra_data_graphs, structural_key);
-  if (greater(required, to_object(graphs.size()))) return variants;
+  if (required.greater(to_object(graphs.size()))) return variants;
   const Object chosen = combinations(graphs, required);
   for (const Object& children : iterate(chosen)) {
     variants.push_back(to_object(plan_with_additional_data_children(plan, children)));

@@ -16,7 +16,7 @@ const Global alias_entries{"_HISTORICAL_CHECK_ALIAS_ENTRIES"};
 Object numbered(std::initializer_list<const char*> names) {
   std::vector<Object> checks;
   for (const char* name : names) checks.push_back(make_tuple(checks.size() + 1, name));
-  return Object::take(PySequence_Tuple(to_object(checks).get()));
+  return to_tuple(to_object(checks));
 }
 
 Object make_active_entries() {
@@ -77,7 +77,7 @@ Function<Object(Ref)> get_names{
   std::vector<Object> names;
   const Object checks = get_entries(function_type);
   for (const Object& check : iterate(checks)) names.push_back(check.item(1));
-  return Object::take(PySequence_Tuple(to_object(names).get()));
+  return to_tuple(to_object(names));
 }};
 
 Function<Object()> get_alias_map{
@@ -100,7 +100,7 @@ Function<Object(Ref)> determinism_check{"_determinism_check(**outputs)", [](Ref 
 
 Function<Object(Ref)> parallel_safety_check{"_parallel_safety_check(**outputs)", [](Ref outputs) {
   const Object given = outputs.call("get"_n, "thread_results");
-  const Object results = given.truth() ? Object::take(PySequence_List(given.get())) : make_list();
+  const Object results = given.truth() ? to_list(given) : make_list();
   const Py_ssize_t count = PyList_GET_SIZE(results.get());
   bool match = true;
   for (const Object& result : iterate(results)) {

@@ -138,7 +138,7 @@ Function<Object(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) 
   long long left = max_names_per_row;
   for (const Object& name : iterate(names)) {
     if (left-- <= 0) break;
-    if (is_filled_text(name)) checked(PyList_Append(valid.get(), name.get()));
+    if (is_filled_text(name)) append(valid, name);
   }
   return valid;
 }};

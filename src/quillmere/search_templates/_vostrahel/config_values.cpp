@@ -172,9 +172,7 @@ Function<Object(Ref, Ref, bool)> config_value_reason{
 Function<Object(Ref, Ref, Ref)> window_budget_reason{
     "_halvaric_window_budget_reason(param_name, value, window_limit)",
     [](Ref name, Ref value, Ref window_limit) -> Object {
-  if (window_limit.is_none() ||
-      !checked(PyObject_RichCompareBool(value.get(), window_limit.get(), Py_GT)))
-    return None;
+  if (window_limit.is_none() || !value.greater(window_limit)) return None;
   return text(labelled(name), " window ", to_repr(value), " exceeds per-node lookback budget ",
               to_repr(window_limit));
 }};

@@ -58,7 +58,7 @@ Function<Object(Ref)> feature_names_by_rotation_family{
     all_names.push_back(name);
     for (const Object& family : filled_texts(spec.item_or("rotation_families"_n, make_tuple()))) {
       const Object names = names_by_family.call("setdefault"_n, family, make_list());
-      checked(PyList_Append(names.get(), name.get()));
+      append(names, name);
     }
   }
   if (!all_names.empty()) names_by_family.set_item(any_feature_family(), all_names);

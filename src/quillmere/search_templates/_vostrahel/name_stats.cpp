@@ -99,7 +99,7 @@ class Collector {
   void hand_over() {
     tallying_ = false;
     for (const Tally& tally : tallies_) {
-      checked(PySet_Add(seen_.get(), tally.name.get()));
+      insert(seen_, tally.name);
       const Object item = make_dict();
       tally.write(item);
       stats_.set_item(tally.name, item);
@@ -110,7 +110,7 @@ class Collector {
   bool tallying_ = true;
   std::vector<Tally> tallies_;  // in the order in which their names came
   NamePlaces places_;           // of the tallies by name
-  Object seen_ = Object::take(PySet_New(nullptr));
+  Object seen_ = make_set();
   Object stats_ = make_dict();
 };
 
@@ -158,9 +158,9 @@ Function<std::tuple<Object, Object>(Ref, Ref, Ref)> yield_maps{
 Function<Object(Ref)> allowed_name_set{"_halvaric_allowed_name_set(names)",
                                        [](Ref names) -> Object {
   if (names.is_none()) return None;
-  const Object allowed = Object::take(PySet_New(nullptr));
+  const Object allowed = make_set();
   for (const Object& name : iterate(names))
-    if (is_filled_text(name)) checked(PySet_Add(allowed.get(), name.get()));
+    if (is_filled_text(name)) insert(allowed, name);
   return allowed;
 }};
 

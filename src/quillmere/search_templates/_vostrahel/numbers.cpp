@@ -4,20 +4,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 using namespace host;
 
 namespace vostrahel {
-
-long long saturated(Ref integer) {
-  int overflow = 0;
-  const long long number = PyLong_AsLongLongAndOverflow(integer.get(), &overflow);
-  if (overflow > 0) return std::numeric_limits<long long>::max();
-  if (overflow < 0) return std::numeric_limits<long long>::min();
-  if (number == -1 && PyErr_Occurred()) throw Error{};
-  return number;
-}
 
 Ref real_zero() {
   static PyObject* zero = nullptr;

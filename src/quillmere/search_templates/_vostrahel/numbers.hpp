@@ -11,9 +11,6 @@ auto if_readable(Read read) {
   return host::attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, read);
 }
 
-// An integer object as a C++ one; beyond its range, the nearest.
-long long saturated(host::Ref integer);
-
 host::Ref real_zero();  // 0.0
 
 extern host::Function<bool(host::Ref)> is_finite_number;

@@ -17,13 +17,6 @@ inline bool is_configuration(ParameterType type) {
   return type >= ParameterType::integer && type <= ParameterType::list;
 }
 
-// Whether two texts are equal; interned ones are the same object or differ.
-inline bool is_same_text(host::Ref a, host::Ref b) {
-  if (a.is(b)) return true;
-  return !(PyUnicode_CHECK_INTERNED(a.get()) && PyUnicode_CHECK_INTERNED(b.get())) &&
-         PyUnicode_Compare(a.get(), b.get()) == 0;
-}
-
 // A plain dictionary with the same items.
 host::Object shallow_copy(host::Ref dict);
 

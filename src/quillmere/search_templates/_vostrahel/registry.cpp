@@ -108,9 +108,8 @@ Function<Object(Ref, Ref, Ref)> merge_registry_param_schema{
     return to_object(merged);
 
   // The data inputs that only the vocabulary lists come first.
-  const Object names = Object::take(PySet_New(nullptr));
-  for (const Object& param : merged)
-    checked(PySet_Add(names.get(), param.item_or("name"_n, ""_n).get()));
+  const Object names = make_set();
+  for (const Object& param : merged) insert(names, param.item_or("name"_n, ""_n));
   std::vector<Object> completed;
   for (const Object& param : inputs)
     if (!names.contains(param.item("name"_n))) completed.push_back(shallow_copy(param));

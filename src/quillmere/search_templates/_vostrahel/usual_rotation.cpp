@@ -193,7 +193,7 @@ bool sort(const Parameters& parameters, Ref lookback_limit, const Terms& terms,
   bool window_defaulted = false;
   for (const Parameter& parameter : parameters) {
     if (parameter.type == ParameterType::data) {
-      checked(PyList_Append(data_params.get(), whole(parameter).get()));
+      append(data_params, whole(parameter));
       continue;
     }
     Object child = usual_child(parameter, lookback_limit, terms);
@@ -210,7 +210,7 @@ bool sort(const Parameters& parameters, Ref lookback_limit, const Terms& terms,
       }
       child = judged;
     }
-    checked(PyList_Append(children.get(), child.get()));
+    append(children, child);
   }
   return true;
 }

@@ -7,21 +7,18 @@ namespace graph_data {
 namespace {
 
 // value == text, without a detour for exact texts.
-bool same_text(Ref value, Ref text) {
-  if (value.is(text)) return true;
-  if (PyUnicode_CheckExact(value.get()))
-    return PyUnicode_RichCompare(value.get(), text.get(), Py_EQ) == Py_True;
-  return value.equals(text);
+bool equals(Ref value, Ref text) {
+  return PyUnicode_CheckExact(value.get()) ? is_same_text(value, text) : value.equals(text);
 }
 
 }  // namespace
 
-bool is_rotation(Ref map) { return same_text(map.item_or("type"_n, None), "rotation"_n); }
+bool is_rotation(Ref map) { return equals(map.item_or("type"_n, None), "rotation"_n); }
 
 bool is_data_child(Ref child) {
   if (!is_map(child)) return false;
   const Object type = child.item_or("type"_n, None);
-  return same_text(type, "feature"_n) || same_text(type, "rotation"_n);
+  return equals(type, "feature"_n) || equals(type, "rotation"_n);
 }
 
 Object children(Ref map) {

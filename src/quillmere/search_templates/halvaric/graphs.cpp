@@ -18,8 +18,7 @@ const Global generate_expression{"generate_random_signal_expression"};
 
 Object names_of(Ref specs) {
   Object names = make_list();
-  for (const Object& spec : iterate(specs))
-    checked(PyList_Append(names.get(), spec.item("name"_n).get()));
+  for (const Object& spec : iterate(specs)) append(names, spec.item("name"_n));
   return names;
 }
 
@@ -97,7 +96,7 @@ class Graphs final : public Steps {
       possible = refuse("halvaric disabled: no valid features available");
     if (!possible) return false;
     if (less(max_depth_, 2)) return refuse(too_few_nodes, node_limit);
-    if (less(max_depth_, requested_depth))
+    if (max_depth_.less(requested_depth))
       log("info"_n, "halvaric capped max_depth from %r to %r to stay within node budget %r",
           requested_depth, max_depth_, node_limit);
 

@@ -19,10 +19,7 @@ Object support(Ref function, const A&... arguments) {
 }
 
 // Numbers stay the host's integers: an era may hold one beyond 64 bits.
-inline bool less(Ref left, Ref right) {
-  return host::checked(PyObject_RichCompareBool(left.get(), right.get(), Py_LT)) != 0;
-}
-inline bool less(Ref left, long right) { return less(left, host::to_object(right)); }
+inline bool less(Ref left, long right) { return left.less(host::to_object(right)); }
 
 // graphs.cpp
 extern Function<Object(Ref, Ref, Ref, Ref)> graphs;

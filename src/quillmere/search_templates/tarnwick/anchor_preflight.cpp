@@ -28,19 +28,6 @@ template <class... A>
   raise(PyExc_RuntimeError, message);  // only a replacement of that function comes back
 }
 
-// `try: act() finally: clean_up()`
-template <class Act, class CleanUp>
-void finally_after(Act act, CleanUp clean_up) {
-  try {
-    act();
-  } catch (const Error&) {
-    const Caught error;
-    clean_up();
-    error.rethrow();
-  }
-  clean_up();
-}
-
 bool collect(Ref probe) {
   return regardless([&] { probe.call("wait"_n, "timeout"_k = probe_seconds); });
 }
@@ -82,7 +69,7 @@ Function<void()> probe_exit_sentinel{"_probe_process_exit_sentinel_capability()"
   }
 
   Descriptor sentinel;
-  finally_after([&] {
+  run_both([&] {
     try {
       sentinel = Descriptor{open_process_exit_sentinel(probe).item(0)};
     } catch (const Error&) {
@@ -111,7 +98,7 @@ Function<void()> probe_exit_sentinel{"_probe_process_exit_sentinel_capability()"
 Function<void()> probe_anchor_readiness{"_probe_process_group_anchor_program_readiness()", [] {
   Pipe ready = open_pipe();
   Object probe;
-  finally_after([&] {
+  run_both([&] {
     try {
       probe = spawn_anchor(ready.write_end, None);
     } catch (const Error&) {

@@ -39,7 +39,7 @@ Object make_child_candidate_class() {
 
 Function<Object(Ref)> child_candidate_from_payload{"_child_candidate_from_payload(payload)",
                                                    [](Ref payload) -> Object {
-  if (!PyTuple_Check(payload.get()) || PyObject_Size(payload.get()) != 3) return payload;
+  if (!PyTuple_Check(payload.get()) || payload.size() != 3) return payload;
   const Object metadata = payload.item(2);
   return bound("_ChildCandidateEvaluation"_n)(
       to_int(payload.item(0)), payload.item(1),

@@ -65,7 +65,7 @@ Function<bool(Ref)> should_retain_process_for_cleanup_retry{
 Function<void(Ref, Ref)> close_queue_for_cleanup{"_close_queue_for_cleanup(queue_object, *, label)",
                                                  [](Ref queue, Ref label) {
   const Object close = queue.find_attr("close"_n);
-  if (!close || !PyCallable_Check(close.get())) {
+  if (!close || !is_callable(close)) {
     warn("Process-evaluation %s does not expose close(); resources may remain owned by its context",
          label);
     return;

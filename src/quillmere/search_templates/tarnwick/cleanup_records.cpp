@@ -111,7 +111,7 @@ Function<Object(Ref, Ref)> close_reaped_process{"_close_reaped_process(process, 
   if (authority.attr("process_closed"_n).truth()) return make_tuple();
   if (process_exitcode(process).is_none() || !is_owned_worker(process)) return make_tuple();
   const Object close = process.find_attr("close"_n);
-  if (!close || !PyCallable_Check(close.get())) return make_tuple();
+  if (!close || !is_callable(close)) return make_tuple();
 
   Object failures = make_tuple();
   const bool closed = tolerate([&] { close(); }, [&](Ref error) {

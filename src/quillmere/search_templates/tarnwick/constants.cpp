@@ -61,10 +61,6 @@ void bind_timings(Module& module) {
   module.set("_DEADLINE_OBSERVATION_SLOP_FRACTION", 0.001);
 }
 
-Object frozen_set(const char* letters) {
-  return Object::take(PyFrozenSet_New(to_object(letters).get()));
-}
-
 void bind_system_numbers(Module& module) {
   module.set("_PR_SET_PDEATHSIG", 1);
   module.set("_SYS_PIDFD_OPEN", 434);
@@ -74,8 +70,8 @@ void bind_system_numbers(Module& module) {
   module.set("_SIGTERM", signal.attr_or("SIGTERM"_n, signal.attr("SIGINT"_n)));
   module.set("_SIGKILL", signal.attr_or("SIGKILL"_n, bound("_SIGTERM"_n)));
 
-  module.set("_LINUX_PROC_PROCESS_STATES", frozen_set("RSDZTWtXxKPI"));
-  module.set("_LINUX_PROC_TERMINAL_STATES", frozen_set("ZXx"));
+  module.set("_LINUX_PROC_PROCESS_STATES", evaluate("frozenset('RSDZTWtXxKPI')"));
+  module.set("_LINUX_PROC_TERMINAL_STATES", evaluate("frozenset('ZXx')"));
 }
 
 }  // namespace

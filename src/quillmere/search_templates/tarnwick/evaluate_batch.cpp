@@ -115,20 +115,6 @@ void run(Batch& batch) {
 
 // --- its end ----------------------------------------------------------------------------
 
-// Runs `last` however `first` ends. An error of `last` takes the place of the first one, which
-// becomes its context.
-template <class First, class Last>
-void run_both(First first, Last last) {
-  try {
-    first();
-  } catch (const Error&) {
-    const Caught error;
-    last();
-    error.rethrow();
-  }
-  last();
-}
-
 void send_stop_messages(const Batch& batch) {
   for (std::size_t sent = 0; sent < batch.processes.size(); ++sent) {
     try {
@@ -177,7 +163,7 @@ Object outcome(const Batch& batch) {
                                 "; additional_terminal_errors=", errors.size() - 1));
   const Object completed = make_list();
   for (const Object& result : batch.results)
-    if (result) completed.call("append"_n, result);
+    if (result) append(completed, result);
   return completed;
 }
 
@@ -192,7 +178,7 @@ Object make_job_queue(Ref ctx, Ref errors) {
   queue.set_attr("_on_queue_feeder_error"_n,
                  Closure<void(Ref, Ref)>::make("on_job_error(error, job)",
                                                [errors = Object{errors}](Ref error, Ref) {
-    if (errors.size() == 0) errors.call("append"_n, error);
+    if (errors.size() == 0) append(errors, error);
   }));
   return queue;
 }
@@ -200,7 +186,7 @@ Object make_job_queue(Ref ctx, Ref errors) {
 // The ceiling that the configuration sets, if it can be enforced here.
 long long memory_limit_of(Ref config, std::size_t candidate_count) {
   const long long limit = setting("worker_memory_limit_bytes must be an integer", [&] {
-    return whole_number(config.attr("worker_memory_limit_bytes"_n));
+    return saturated(to_int(config.attr("worker_memory_limit_bytes"_n)));
   });
   if (limit < 1) raise(PyExc_ValueError, "worker_memory_limit_bytes must be >= 1");
   if (bound("process_rss_bytes"_n)(bound("os"_n).call("getpid"_n)).is_none())
@@ -240,8 +226,9 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
             "process evaluation admitting workers: workers=%d candidates=%d worker_memory_limit=%s "
             "(enforced per worker, not an admission cap)",
             worker_count, candidate_list.size(), format_gib(to_object(memory_limit)));
-  const long long retry_limit = setting("max_retries must be an integer",
-                                        [&] { return whole_number(config.attr("max_retries"_n)); });
+  const long long retry_limit = setting("max_retries must be an integer", [&] {
+    return saturated(to_int(config.attr("max_retries"_n)));
+  });
   const auto [budget, drain] = setting("timeout_seconds must be a number", [&] {
     const double seconds = std::max(0.001, to_double(config.attr("timeout_seconds"_n)));
     return std::pair{seconds, config.attr("drain_terminal_timeouts"_n).truth()};

@@ -61,10 +61,10 @@ Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping{
     [](Ref processes, double deadline, Ref phase, bool include_anchors) {
   std::vector<Object> failures;
   std::vector<Object> without_sentinel;
-  Object pending = Object::take(PySet_New(nullptr));
+  Object pending = make_set();
   const auto await = [&](Ref process) {
     if (const Object sentinel = find_sentinel(process))
-      checked(PySet_Add(pending.get(), sentinel.get()));
+      insert(pending, sentinel);
     else
       without_sentinel.push_back(process);
   };

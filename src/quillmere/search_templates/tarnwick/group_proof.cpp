@@ -26,8 +26,8 @@ struct Anchor {
 long long number(Ref record, Ref field) { return to_integer(to_int(record.attr(field))); }
 
 Object as_set(const std::set<long long>& numbers) {
-  Object set = Object::take(PySet_New(nullptr));
-  for (const long long number : numbers) checked(PySet_Add(set.get(), to_object(number).get()));
+  Object set = make_set();
+  for (const long long number : numbers) insert(set, number);
   return set;
 }
 
@@ -116,10 +116,9 @@ Function<Object(Ref, double)> terminal_owned_process_groups{
     "_terminal_owned_process_groups_for_warning(owned_process_groups, *, deadline)",
     [](Ref owned_process_groups, double deadline) {
   if (!on_linux()) return as_set({});
-  const Object owned = Object::take(PySequence_Tuple(owned_process_groups.get()));
+  const Object owned = to_tuple(owned_process_groups);
   Object ids = as_set({});
-  for (const Object& group : iterate(owned))
-    checked(PySet_Add(ids.get(), group.attr("process_group_id"_n).get()));
+  for (const Object& group : iterate(owned)) insert(ids, group.attr("process_group_id"_n));
   return ended_process_groups(ids, deadline, "/proc"_n, owned);
 }};
 

@@ -54,7 +54,7 @@ bool signal_group(Ref process, Ref sig, Ref owned_process_group) {
 bool signal_alone(Ref process, Ref sig) {
   try {
     const Object kill = sig.equals(bound("_SIGKILL"_n)) ? process.find_attr("kill"_n) : Object{};
-    if (kill && PyCallable_Check(kill.get()))
+    if (kill && is_callable(kill))
       kill();
     else
       process.call("terminate"_n);

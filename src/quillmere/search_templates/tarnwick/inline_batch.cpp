@@ -95,7 +95,7 @@ class InlineBatch {
 
     const Object result = process_evaluation_result(attempt.candidate_index, payload, elapsed,
                                                     worker_pid_, attempt.number);
-    results_.call("append"_n, result);
+    append(results_, result);
     call_back(config_, "completed_result_callback"_n, result);
     --pending_count_;
     send("ok", attempt, "elapsed_simulation_seconds"_k = elapsed);

@@ -10,24 +10,9 @@ namespace tarnwick {
 
 namespace {
 
-// What a plain dictionary holds; null when it has no such key.
-Ref entry(Ref dict, Ref key) {
-  const Ref value = PyDict_GetItemWithError(dict.get(), key.get());
-  if (!value && PyErr_Occurred()) throw Error{};
-  return value;
-}
-
-bool same_text(Ref text, Ref interned) {
-  return text.is(interned) || (!PyUnicode_CHECK_INTERNED(text.get()) &&
-                               PyUnicode_Compare(text.get(), interned.get()) == 0);
-}
-
 // A node is a dictionary, or an object with attributes of the same names.
 Object field(Ref node, Ref name, Ref fallback) {
-  if (!PyDict_Check(node.get())) return node.attr_or(name, fallback);
-  if (!PyDict_CheckExact(node.get())) return node.call("get"_n, name, fallback);
-  const Ref value = entry(node, name);
-  return value ? value : fallback;
+  return PyDict_Check(node.get()) ? node.item_or(name, fallback) : node.attr_or(name, fallback);
 }
 
 // A member of something that may itself be missing.
@@ -73,8 +58,7 @@ class FeatureWalk {
   void read(Ref node) {
     const Object type = field(node, "type"_n, None);
     const Object name = field(node, "node"_n, None);
-    if (type.equals("feature"_n) && is_filled_text(name))
-      checked(PySet_Add(names_.get(), name.get()));
+    if (type.equals("feature"_n) && is_filled_text(name)) insert(names_, name);
     for (const Object& child : iterate(graph_children(node))) waiting_.push_back(child);
   }
 
@@ -98,18 +82,18 @@ class FeatureWalk {
     PyObject *key, *value;
     for (Py_ssize_t place = 0; PyDict_Next(node.get(), &place, &key, &value);) {
       if (!PyUnicode_CheckExact(key)) return false;
-      if (same_text(key, "type"_n))
+      if (is_same_text(key, "type"_n))
         type = value;
-      else if (same_text(key, "node"_n))
+      else if (is_same_text(key, "node"_n))
         name = value;
-      else if (same_text(key, "children"_n))
+      else if (is_same_text(key, "children"_n))
         children = value;
     }
     if (!type || !PyUnicode_CheckExact(type.get())) return false;
     if (!children || !PyList_CheckExact(children.get())) return false;
-    if (same_text(type, "feature"_n)) {
+    if (is_same_text(type, "feature"_n)) {
       if (!name || !PyUnicode_CheckExact(name.get())) return false;
-      if (is_filled_text(name)) checked(PySet_Add(plain_names_.get(), name.get()));
+      if (is_filled_text(name)) insert(plain_names_, name);
     }
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(children.get()); ++i)
       plain_.push_back(PyList_GET_ITEM(children.get(), i));
@@ -118,9 +102,8 @@ class FeatureWalk {
 
   std::vector<Object> waiting_;
   std::vector<Ref> plain_;
-  Object names_ = Object::take(PySet_New(nullptr));
-  Object plain_names_ =
-      Object::take(PySet_New(nullptr));  // apart from texts with code of their own
+  Object names_ = make_set();
+  Object plain_names_ = make_set();  // apart from texts with code of their own
 };
 
 }  // namespace
@@ -185,22 +168,18 @@ class FeatureWarmUp {
     if (!checksum.truth()) checksum = entry.call("get"_n, "checksum"_n);
     if (checksum.is_none() || !registry_.call("get"_n, path).equals(checksum)) {
       const Object pages = bound("page_cache"_n).call("warm_file_pages"_n, path);
-      if (!checksum.is_none() && is_positive(pages)) registry_.set_item(path, checksum);
+      if (!checksum.is_none() && pages.greater(to_object(0))) registry_.set_item(path, checksum);
     }
-    checked(PySet_Add(seen_.get(), path.get()));
-    paths_.call("append"_n, path);
+    insert(seen_, path);
+    append(paths_, path);
   }
 
   Ref paths() const { return paths_; }
 
  private:
-  static bool is_positive(Ref number) {
-    return checked(PyObject_RichCompareBool(number.get(), to_object(0).get(), Py_GT)) != 0;
-  }
-
   Ref core_;
   Ref registry_;
-  Object seen_ = Object::take(PySet_New(nullptr));
+  Object seen_ = make_set();
   Object paths_ = make_list();
 };
 
@@ -256,7 +235,7 @@ Function<Object(Ref, Ref, Ref)> prefetch_candidate_features{
   extend(reported, warmed);
 
   const Object warm_graph = context_runtime_warm_graph(ctx);
-  if (!warm_graph.is_none() && PyObject_Size(warmed.get()) < PyObject_Size(features.get()))
+  if (!warm_graph.is_none() && warmed.size() < features.size())
     for (const Object& graph : iterate(graphs)) warm_graph(graph, "named_universe"_k = universe);
 
   const Object paths = make_dict();  // keeps the first of each, in order

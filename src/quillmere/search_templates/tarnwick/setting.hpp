@@ -3,8 +3,6 @@
 
 #include "host/host.hpp"
 
-#include <limits>
-
 namespace tarnwick {
 
 // What `convert` returns; a value that it cannot convert is a ValueError with this complaint,
@@ -20,14 +18,6 @@ auto setting(const char* complaint, Convert convert) {
       error.rethrow();
     raise_from(error.value(), Ref{PyExc_ValueError}(complaint));
   }
-}
-
-// int(value), as far as it fits: what lies beyond is without a limit anyway.
-inline long long whole_number(host::Ref value) {
-  int beyond = 0;
-  const long long number = PyLong_AsLongLongAndOverflow(host::to_int(value).get(), &beyond);
-  using Limits = std::numeric_limits<long long>;
-  return beyond == 0 ? number : beyond > 0 ? Limits::max() : Limits::min();
 }
 
 }  // namespace tarnwick

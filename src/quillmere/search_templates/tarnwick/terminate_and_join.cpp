@@ -114,7 +114,7 @@ class Cleanup {
     return terminal_groups_.contains(target.group_id());
   }
 
-  void mark_terminal(Ref group_id) { checked(PySet_Add(terminal_groups_.get(), group_id.get())); }
+  void mark_terminal(Ref group_id) { insert(terminal_groups_, group_id); }
 
   bool needs_signal(const Target& target) {
     if (target.is_closed() && !anchor_exit_unobserved(target.authority)) return false;
@@ -254,7 +254,7 @@ class Cleanup {
 
   double timeout_;
   std::vector<Target> targets_;
-  Object terminal_groups_ = Object::take(PySet_New(nullptr));  // ids proved to have no live member
+  Object terminal_groups_ = make_set();  // ids proved to have no live member
   std::vector<Object> completed_;
   std::vector<Object> incomplete_;
   Texts reasons_;

@@ -65,14 +65,7 @@ Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
 Object evaluate_in_time(const Job& job, Ref simulate, Ref timeout, const Answers& answers) {
   const CandidateWatchdog watchdog{timeout};
   Object answer;
-  try {
-    answer = evaluate(job, simulate, answers);
-  } catch (const Error&) {
-    const Caught error;
-    watchdog.stop();
-    error.rethrow();
-  }
-  watchdog.stop();
+  run_both([&] { answer = evaluate(job, simulate, answers); }, [&] { watchdog.stop(); });
   return answer;
 }
 

@@ -9,17 +9,15 @@ namespace tarnwick {
 
 namespace {
 
-bool less(Ref a, Ref b) { return checked(PyObject_RichCompareBool(a.get(), b.get(), Py_LT)) != 0; }
-
 Object at_least_one(Ref count) {
   const Object one = to_object(1);
-  return less(count, one) ? one : Object{count};
+  return count.less(one) ? one : Object{count};
 }
 
 Method<bool(Ref)> was_reduced{
     "WorkerCountResolution.was_reduced(self) -> bool\n"
     "Whether fewer workers are used than were requested.",
-    [](Ref self) { return less(self.attr("resolved"_n), self.attr("requested"_n)); }};
+    [](Ref self) { return self.attr("resolved"_n).less(self.attr("requested"_n)); }};
 
 Method<Object(Ref)> limiting_factors{
     "WorkerCountResolution.limiting_factors(self) -> tuple[str, ...]\n"
@@ -30,8 +28,7 @@ Method<Object(Ref)> limiting_factors{
   const Object resolved = self.attr("resolved"_n);
   for (const Object& limit : iterate(self.attr("limits"_n))) {
     const Object name = limit.item(0);
-    if (!name.equals("requested"_n) && limit.item(1).equals(resolved))
-      factors.call("append"_n, name);
+    if (!name.equals("requested"_n) && limit.item(1).equals(resolved)) append(factors, name);
   }
   return to_tuple(factors);
 }};
@@ -41,7 +38,7 @@ Object log_memory(Ref owner) {
   if (owner.is_none()) return {};
   const Object known = owner.attr_or("_worker_count_reduction_log_keys"_n, None);
   if (!known.is_none()) return known;
-  const Object fresh = Object::take(PySet_New(nullptr));
+  const Object fresh = make_set();
   const auto kept = attempt({PyExc_Exception}, [&] {
     owner.set_attr("_worker_count_reduction_log_keys"_n, fresh);
     return true;
@@ -72,7 +69,7 @@ Function<Object(Ref, Ref)> coerce_requested_count{
   if (requested.is_none()) return Object{cpu_count};
   const Object count =
       setting("requested worker count must be an integer", [&] { return to_int(requested); });
-  if (less(count, to_object(1))) raise(PyExc_ValueError, "requested worker count must be >= 1");
+  if (count.less(to_object(1))) raise(PyExc_ValueError, "requested worker count must be >= 1");
   return count;
 }};
 
@@ -82,7 +79,7 @@ Function<Object(Ref)> coerce_candidate_limit{
   if (candidate_count.is_none()) return None;
   const Object count =
       setting("candidate_count must be an integer", [&] { return to_int(candidate_count); });
-  return less(count, to_object(1)) ? Object{None} : count;
+  return count.less(to_object(1)) ? Object{None} : count;
 }};
 
 Function<Object(Ref, Ref, Ref)> resolve_process_worker_count_details{
@@ -96,10 +93,10 @@ Function<Object(Ref, Ref, Ref)> resolve_process_worker_count_details{
 
   const Object limits =
       make_list(make_tuple("requested", wanted), make_tuple("cpu_count", processors));
-  Object smallest = less(processors, wanted) ? processors : wanted;
+  Object smallest = processors.less(wanted) ? processors : wanted;
   if (!candidates.is_none()) {
-    limits.call("append"_n, make_tuple("candidate_count", candidates));
-    if (less(candidates, smallest)) smallest = candidates;
+    append(limits, make_tuple("candidate_count", candidates));
+    if (candidates.less(smallest)) smallest = candidates;
   }
   return worker_count_resolution("requested"_k = wanted, "resolved"_k = at_least_one(smallest),
                                  "cpu_count"_k = processors, "candidate_count"_k = candidates,
@@ -131,7 +128,7 @@ Function<Object(Ref)> worker_count_reduction_reason{
   const Object factors = resolution.attr("limiting_factors"_n);
   const Object parts = make_list();
   for (const Ref name : {"cpu_count"_n, "candidate_count"_n})
-    if (factors.contains(name)) parts.call("append"_n, text(name, "=", resolution.attr(name)));
+    if (factors.contains(name)) append(parts, text(name, "=", resolution.attr(name)));
   if (!parts.truth()) return to_object("requested worker count was the smallest configured limit");
   return to_object("; ").call("join"_n, parts);
 }};

@@ -60,7 +60,7 @@ Function<Object(Ref, Ref, Ref)> format_worker_exit_detail{
       text("exit_reason=", end.attr("exit_reason"_n)), text("exit_context=", exit_context));
   const auto add = [&](const char* label, Ref field) {
     const Object value = end.attr(field);
-    if (!value.is_none()) pieces.call("append"_n, text(label, value));
+    if (!value.is_none()) append(pieces, text(label, value));
   };
   add("signal=", "signal_name"_n);
   add("signal_number=", "signal_number"_n);

@@ -33,13 +33,13 @@ Function<Object(Ref)> validate_expected_columns{
   if (is_text(expected_columns) || PyBytes_Check(expected_columns.get()))
     refuse("expected_columns must be a sequence of column names");
   Object columns = make_list();
-  const Object seen = Object::take(PySet_New(nullptr));
+  const Object seen = make_set();
   for (const Object& item : iterate(expected_columns)) {
     const Object name = is_text(item) ? item.call("strip"_n) : item;
     if (!is_filled_text(name)) refuse("expected column names must be non-empty strings");
     if (seen.contains(name)) refuse("duplicate expected column: ", name);
-    checked(PySet_Add(seen.get(), name.get()));
-    checked(PyList_Append(columns.get(), name.get()));
+    insert(seen, name);
+    append(columns, name);
   }
   return columns;
 }};
@@ -76,7 +76,7 @@ Function<Object(Ref, Ref, Ref)> resolve_column_labels{
 
   Object missing = make_list();
   for (const Object& name : iterate(declared))
-    if (!computed.contains(name)) checked(PyList_Append(missing.get(), name.get()));
+    if (!computed.contains(name)) append(missing, name);
   if (PyList_GET_SIZE(missing.get()) > 0)
     refuse("declared attempt columns are absent from the simulator PnL layout: ",
            to_object(", ").call("join"_n, missing));

@@ -7,10 +7,7 @@
 namespace calderun {
 
 bool is_count(Ref value) {
-  if (!PyLong_Check(value.get()) || PyBool_Check(value.get())) return false;
-  int overflow = 0;
-  const long long count = PyLong_AsLongLongAndOverflow(value.get(), &overflow);
-  return overflow > 0 || (overflow == 0 && count >= 0);
+  return PyLong_Check(value.get()) && !PyBool_Check(value.get()) && saturated(value) >= 0;
 }
 
 Function<std::pair<Object, bool>(Ref)> reason_value{

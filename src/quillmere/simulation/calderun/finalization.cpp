@@ -14,7 +14,7 @@ const Global count_fields{"_COUNT_FIELDS"};
 void refuse_missing_fields(Ref label, Ref stats, const Global& fields) {
   const Object missing = make_list();
   for (const Object& field : iterate(fields.get()))
-    if (!stats.contains(field)) checked(PyList_Append(missing.get(), field.get()));
+    if (!stats.contains(field)) append(missing, field);
   if (PyList_GET_SIZE(missing.get()) == 0) return;
   checked(PyList_Sort(missing.get()));
   refuse(label,

@@ -17,7 +17,7 @@ Object validate_components(Ref components, const char* const (&names)[3]) {
   for (const char* name : names) {
     const Object label = to_object(name);
     const auto passed = validate_gate_component(label, entry(components, label));
-    checked(PyList_Append(results.get(), to_object(passed).get()));
+    append(results, passed);
   }
   return results;
 }

@@ -91,7 +91,7 @@ std::vector<Object> records_of_rows(Ref matrix, std::size_t labels) {
     std::size_t at = 0;
     for (const Object& cell : iterate(row)) {
       if (at == labels) refuse_unlabelled();
-      checked(PyList_Append(columns[at++].get(), cell.get()));
+      append(columns[at++], cell);
     }
   }
   std::vector<Object> records;

@@ -42,22 +42,17 @@ void bind_stored_columns(Module& module) {
                         "transmitted_at"));
 }
 
-template <class... T>
-Object set_of(const T&... items) {
-  return Object::take(PyFrozenSet_New(make_tuple(items...).get()));
-}
-
 void bind_finalization_tables(Module& module) {
   module.set("_TERMINAL_DISPOSITIONS",
-             set_of("accepted", "pending", "threshold_rejected", "validation_failed",
-                    "backtest_failed", "cancelled", "resource_blocked", "operator_blocked",
-                    "submission_rejected", "submission_failed"));
-  module.set("_THRESHOLD_VERDICTS", set_of("pass", "reject", "skipped", "blocked"));
+             make_frozen_set("accepted", "pending", "threshold_rejected", "validation_failed",
+                             "backtest_failed", "cancelled", "resource_blocked", "operator_blocked",
+                             "submission_rejected", "submission_failed"));
+  module.set("_THRESHOLD_VERDICTS", make_frozen_set("pass", "reject", "skipped", "blocked"));
   module.set("_COUNT_FIELDS", make_tuple("finite_count", "nonfinite_count", "null_count",
                                          "malformed_count", "truncated_count", "stale_count"));
   module.set("_CORE_BACKTEST_STATS_FIELDS",
-             set_of("sharpe", "returns", "turnover", "drawdown", "delta_exposure", "max_weight",
-                    "quality_score", "correlation"));
+             make_frozen_set("sharpe", "returns", "turnover", "drawdown", "delta_exposure",
+                             "max_weight", "quality_score", "correlation"));
   module.set("_TRACKING_STATS_FIELDS",
              evaluate("_CORE_BACKTEST_STATS_FIELDS | {'lunestrom', 'custom_stats'}"));
 }
@@ -73,36 +68,38 @@ void bind_rejection_components(Module& module) {
                        "correlation_above_threshold"_k = "correlation_verdict",
                        "correlation_exceeded"_k = "correlation_verdict", "pnl_mi"_k = "mi_verdict",
                        "pnl_mi_below_threshold"_k = "mi_verdict"));
-  module.set("_PNL_MI_REJECTION_SUBTYPES", set_of("pnl_mi_below_threshold"));
+  module.set("_PNL_MI_REJECTION_SUBTYPES", make_frozen_set("pnl_mi_below_threshold"));
 }
 
 void bind_failure_reasons(Module& module) {
   module.set("_RUNTIME_FAILURE_REASONS",
-             set_of("agent_pool_pnl_sync_missing", "backtest_stats_failed_without_detail",
-                    "backtester_unavailable", "evaluate_exception", "evaluate_expression_failed",
-                    "missing_is_correlation", "missing_is_pnl_mi", "sdk_runtime_not_ready",
-                    "worker_timeout"));
+             make_frozen_set("agent_pool_pnl_sync_missing", "backtest_stats_failed_without_detail",
+                             "backtester_unavailable", "evaluate_exception",
+                             "evaluate_expression_failed", "missing_is_correlation",
+                             "missing_is_pnl_mi", "sdk_runtime_not_ready", "worker_timeout"));
   module.set("_INTEGRITY_FAILURE_REASONS",
-             set_of("failure_marked_tampering", "stats_mismatch", "tampering"));
+             make_frozen_set("failure_marked_tampering", "stats_mismatch", "tampering"));
 }
 
 void bind_threshold_contracts(Module& module) {
   const Object correlation = threshold_contract(
-      "correlation", set_of("correlation", "is_correlation"), "is_correlation_threshold",
-      set_of("correlation", "is_correlation_threshold"), "above", ">");
+      "correlation", make_frozen_set("correlation", "is_correlation"), "is_correlation_threshold",
+      make_frozen_set("correlation", "is_correlation_threshold"), "above", ">");
   const Object mi = threshold_contract(
-      "pnl_mi", set_of("pnl_mi", "is_pnl_mi"), "is_pnl_mi_threshold",
-      set_of("pnl_mi", "is_pnl_mi_threshold", "strategy_is_pnl_mi_threshold"), "below", "<");
+      "pnl_mi", make_frozen_set("pnl_mi", "is_pnl_mi"), "is_pnl_mi_threshold",
+      make_frozen_set("pnl_mi", "is_pnl_mi_threshold", "strategy_is_pnl_mi_threshold"), "below",
+      "<");
   module.set("_CORRELATION_THRESHOLD_CONTRACT", correlation);
   module.set("_MI_THRESHOLD_CONTRACT", mi);
 
   const auto limit = [](const char* metric, const char* gate, const char* direction) {
-    return threshold_contract(metric, set_of(metric), gate, set_of(metric, gate), direction);
+    return threshold_contract(metric, make_frozen_set(metric), gate, make_frozen_set(metric, gate),
+                              direction);
   };
   const Object contracts = make_dict(
-      "gross_returns_sharpe_below_min"_k =
-          threshold_contract("gross_returns_sharpe", set_of("gross_returns_sharpe", "sharpe"),
-                             "sharpe_min", set_of("gross_returns_sharpe", "sharpe_min"), "below"),
+      "gross_returns_sharpe_below_min"_k = threshold_contract(
+          "gross_returns_sharpe", make_frozen_set("gross_returns_sharpe", "sharpe"), "sharpe_min",
+          make_frozen_set("gross_returns_sharpe", "sharpe_min"), "below"),
       "turnover_exceeded"_k = limit("turnover", "turnover_max", "above"),
       "max_weight_exceeded"_k = limit("max_weight", "max_weight_max", "above"),
       "delta_exposure_exceeded"_k = limit("delta_exposure", "delta_exposure_max", "above"),

@@ -29,10 +29,7 @@ Function<Object(Ref)> validate_read_limit{
     "validate_attempt_read_limit(limit: Any) -> int\n"
     "Validate the one public/direct attempt-list bound without coercion.",
     [](Ref limit) -> Object {
-  const bool within =
-      is_count(limit) && limit.truth() &&
-      checked(PyObject_RichCompareBool(limit.get(), most_attempts.get().get(), Py_LE)) != 0;
-  if (!within) refuse_limit();
+  if (!is_count(limit) || !limit.truth() || limit.greater(most_attempts)) refuse_limit();
   return limit;
 }};
 
