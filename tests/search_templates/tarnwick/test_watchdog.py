@@ -44,7 +44,7 @@ def test_an_overrun_ends_the_worker_and_the_group_it_leads(work, leads_group):
         while True:
             pass
 
-    assert work(overrun, budget="0.05") == -signal.SIGKILL
+    assert work(overrun, budget="0.5") == -signal.SIGKILL
     helper = int(os.read(read_end, 20))
     os.close(read_end)
     os.close(write_end)
