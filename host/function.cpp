@@ -1,6 +1,7 @@
 #include "function.hpp"
 
 #include "entry.hpp"
+#include "module.hpp"
 
 #include <structmember.h>
 
@@ -186,27 +187,17 @@ Object NamedFunction::make() {
   return callable;
 }
 
-namespace {
-
-Object bound_as(PyObject* callable) {
-  PyObject* const name = as_callable(callable)->declaration->name.get();
-  PyObject* const found = PyDict_GetItemWithError(module_names, name);
-  if (found == nullptr) raise(PyExc_NameError, "name '", Ref{name}, "' is not defined");
-  return Ref{found};
-}
-
-}  // namespace
-
 bool NamedFunction::look_up() const {
   const std::uint64_t version = names_version();
-  const Object bound = bound_as(callable_);
-  if (bound.type() != callable_type() || as_callable(bound.get())->body != this) return false;
+  const Object found = bound(as_callable(callable_)->declaration->name);
+  if (found.type() != callable_type() || as_callable(found.get())->body != this) return false;
   seen_version_ = version;
   return true;
 }
 
 Object NamedFunction::call_bound(PyObject* const* values) const {
-  return as_callable(callable_)->declaration->call(bound_as(callable_), values);
+  const Declaration& declaration = *as_callable(callable_)->declaration;
+  return declaration.call(bound(declaration.name), values);
 }
 
 }  // namespace host

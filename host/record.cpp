@@ -22,18 +22,8 @@ ClassBody& ClassBody::add_wrapped(const char* wrapper, Ref method) {
 Object ClassBody::make(std::initializer_list<Ref> bases) const {
   Object list = make_list();
   for (const Ref base : bases) append(list, base);
-  const Object tuple = Object::take(PyList_AsTuple(list.get()));
-  return Ref{&PyType_Type}(name_, tuple, namespace_);
+  return Ref{&PyType_Type}(name_, to_tuple(list), namespace_);
 }
-
-namespace {
-
-std::string_view record_name(const char* text) {
-  const std::string_view view = text;
-  return view.substr(0, view.find('('));
-}
-
-}  // namespace
 
 Object Record::make() const {
   const Object dataclasses = import_module("dataclasses");
@@ -41,8 +31,7 @@ Object Record::make() const {
   scope.set_item("field"_n, dataclasses.attr("field"_n));
   const Declaration declaration = Declaration::parse(text_, scope);
 
-  const std::string name{record_name(text_)};
-  ClassBody body{name.c_str()};
+  ClassBody body{utf8(declaration.name).data()};
   if (declaration.documentation) body.set("__doc__", declaration.documentation);
   body.set("__annotations__", declaration.annotations());
   for (const Parameter& field : declaration.parameters)
@@ -55,6 +44,9 @@ Object Record::make() const {
   return decorate(body.make());
 }
 
-Object Record::type() const { return Ref{module_names}.item(to_object(record_name(text_))); }
+Object Record::type() const {
+  const std::string_view text = text_;
+  return Ref{module_names}.item(text.substr(0, text.find('(')));
+}
 
 }  // namespace host

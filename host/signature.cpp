@@ -114,7 +114,7 @@ Object Declaration::positional_defaults() const {
   for (const Parameter& parameter : parameters)
     if (parameter.kind == Parameter::positional && parameter.fallback)
       append(defaults, parameter.fallback);
-  return defaults.truth() ? Object::take(PyList_AsTuple(defaults.get())) : Object{None};
+  return defaults.truth() ? to_tuple(defaults) : Object{None};
 }
 
 Object Declaration::keyword_defaults() const {
@@ -263,7 +263,7 @@ Object Declaration::call(Ref callee, PyObject* const* values) const {
         break;
     }
   }
-  const Object positional = Object::take(PyList_AsTuple(arguments.get()));
+  const Object positional = to_tuple(arguments);
   return Object::take(PyObject_Call(callee.get(), positional.get(), keywords.get()));
 }
 

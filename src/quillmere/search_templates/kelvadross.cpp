@@ -93,7 +93,6 @@ void replace_child(Ref parent, const Index& index, Ref replacement) {
   parent.set_item("children"_n, children);
 }
 
-extern Function<Object(Ref, Ref, Ref)> replace_at_path;
 Function<Object(Ref, Ref, Ref)> replace_at_path{"_replace_at_path(graph, path, replacement)",
                                                 [](Ref graph, Ref path, Ref replacement) -> Object {
   const Objects steps = from_object<Objects>(path);
