@@ -55,12 +55,8 @@ def test_module_paths(path, source, suffix, package):
 )
 def test_a_search_reports_one_event(monkeypatch, value, answer):
     events = []
-    monkeypatch.setattr(
-        nostrevel, "log_library_surface_event", lambda *a, **k: events.append((a, k))
-    )
-    monkeypatch.setattr(
-        nostrevel, "log_library_surface_events", lambda *a, **k: events.append((a, k))
-    )
+    for log in ("log_library_surface_event", "log_library_surface_events"):
+        monkeypatch.setattr(nostrevel, log, lambda *a, **k: events.append((a, k)))
     assert nostrevel.contains_retired_function_token(value) is answer
     assert nostrevel.contains_retired_function_token(value, 1) is answer
     event = "error" if answer else nostrevel.LIBRARY_SURFACE_SUCCESS_EVENTS

@@ -114,7 +114,7 @@ SOUND = {
 
 
 def changed(evidence, path, value):
-    """A copy with another value at a path like "threshold_gate.value"."""
+    """A copy with another value at a path like "threshold_gate/value"."""
     key, _, rest = path.partition("/")
     return evidence | {key: changed(evidence[key], rest, value) if rest else value}
 
@@ -307,10 +307,8 @@ def test_an_error_of_the_callers_evidence_is_no_sound_evidence():
 
 
 def test_a_read_limit_is_refused_or_kept():
-    limits = [("42", 42), ("0" * 5000 + "7", 7), (1, 1), (100, 100)]
-    assert [calderun.parse_attempt_read_limit(given) for given, _ in limits] == [
-        n for _, n in limits
-    ]
+    for given, limit in (("42", 42), ("0" * 5000 + "7", 7), (1, 1), (100, 100)):
+        assert calderun.parse_attempt_read_limit(given) == limit
     for refused in (
         "",
         "0",

@@ -15,11 +15,6 @@ const Global success_events{"LIBRARY_SURFACE_SUCCESS_EVENTS"};
 const Global log_event{"log_library_surface_event"};
 const Global log_events{"log_library_surface_events"};
 
-// The place of the first underscore from `start` on, or -1.
-Py_ssize_t underscore(Ref text, Py_ssize_t start = 0) {
-  return PyUnicode_FindChar(text.get(), '_', start, PyUnicode_GET_LENGTH(text.get()), 1);
-}
-
 Object part(Ref text, Py_ssize_t from, Py_ssize_t to) {
   return Object::take(PyUnicode_Substring(text.get(), from, to));
 }
@@ -53,9 +48,10 @@ Function<bool(Ref)> is_public_token{
     [](Ref value) {
   if (is_runtime_transform_token(value)) return true;
   if (!is_text(value)) return false;
-  const Py_ssize_t family_end = underscore(value);
+  const Py_ssize_t length = PyUnicode_GET_LENGTH(value.get());
+  const Py_ssize_t family_end = PyUnicode_FindChar(value.get(), '_', 0, length, 1);
   return family_end >= 0 && retired_families.get().contains(part(value, 0, family_end)) &&
-         six_hex_suffix(part(value, family_end + 1, PyUnicode_GET_LENGTH(value.get())));
+         six_hex_suffix(part(value, family_end + 1, length));
 }};
 
 extern Function<bool(Ref, Ref)> contains_token;
@@ -92,12 +88,6 @@ Function<bool(Ref, Ref)> contains_token{
 }};
 
 bool ends_with(Ref text, Ref end) {
-  // Most texts differ in the last letter already.
-  const Py_ssize_t length = PyUnicode_GET_LENGTH(text.get());
-  const Py_ssize_t end_length = is_text(end) ? PyUnicode_GET_LENGTH(end.get()) : 0;
-  if (length > 0 && end_length > 0 &&
-      PyUnicode_READ_CHAR(text.get(), length - 1) != PyUnicode_READ_CHAR(end.get(), end_length - 1))
-    return false;
   return checked(PyUnicode_Tailmatch(text.get(), end.get(), 0, PY_SSIZE_T_MAX, 1)) != 0;
 }
 
@@ -156,8 +146,7 @@ HOST_MODULE(nostrevel, "Shared SDK function-token safety predicates.") {
              make_tuple("functions", "rotations", "virtualization", "runtime_transform"));
 
   module.bind(six_hex_suffix, is_runtime_transform_token, is_public_token);
-  module.set("is_retired_function_token_name",
-             Global{"is_retired_public_function_token_name"}.get());
+  module.set("is_retired_function_token_name", bound("is_retired_public_function_token_name"_n));
   module.bind(contains_token, is_source_runtime_transform, is_runtime_transform_path,
               is_transform_package);
   module.exports(

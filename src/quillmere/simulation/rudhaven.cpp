@@ -13,10 +13,6 @@ bool is_number(Ref value) {
   return PyLong_CheckExact(value.get()) || PyFloat_CheckExact(value.get());
 }
 
-std::optional<double> as_double(Ref number) {
-  return attempt({PyExc_OverflowError, PyExc_ValueError}, [&] { return to_double(number); });
-}
-
 // The values of a dictionary or the items of a list or tuple, in order, until `test` holds.
 template <class Test>
 bool any_inside(Ref value, Test test) {
@@ -32,7 +28,8 @@ bool any_inside(Ref value, Test test) {
 
 Function<bool(Ref)> is_finite_number{"_is_finite_number(value)", [](Ref value) {
   if (!is_number(value)) return false;
-  const std::optional<double> number = as_double(value);
+  const auto number =
+      attempt({PyExc_OverflowError, PyExc_ValueError}, [value] { return to_double(value); });
   return number && std::isfinite(*number);
 }};
 

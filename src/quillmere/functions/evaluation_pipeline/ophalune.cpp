@@ -88,7 +88,7 @@ Function<Object()> get_alias_map{
 const Record check_result{"SharedCheckResult(status: str, evidence: dict[str, Any])",
                           {.frozen = true}};
 
-Object verdict(bool passed, const Object& evidence) {
+Object verdict(bool passed, Ref evidence) {
   return check_result("status"_k = passed ? "pass" : "fail", "evidence"_k = evidence);
 }
 
@@ -115,9 +115,8 @@ Function<Object()> get_body_map{
     "Return the check bodies dispatched by the filtration harness.",
     [] {
   const Object bodies = make_dict();
-  bodies.set_item(make_tuple("filtration", "determinism"), Global{"_determinism_check"}.get());
-  bodies.set_item(make_tuple("filtration", "parallel_safety"),
-                  Global{"_parallel_safety_check"}.get());
+  bodies.set_item(make_tuple("filtration", "determinism"), bound("_determinism_check"_n));
+  bodies.set_item(make_tuple("filtration", "parallel_safety"), bound("_parallel_safety_check"_n));
   return bodies;
 }};
 

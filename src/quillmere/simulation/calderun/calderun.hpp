@@ -69,6 +69,11 @@ extern Function<void(Ref, Ref)> attach_attempt_transmissions;
 
 inline bool is_filled_mapping(Ref value) { return is_mapping(value) && value.size() > 0; }
 
+// An integer or a float; a boolean is neither.
+inline bool is_number(Ref value) {
+  return PyFloat_Check(value.get()) || (PyLong_Check(value.get()) && !PyBool_Check(value.get()));
+}
+
 // An integer that counts something; a boolean does not.
 bool is_count(Ref value);
 

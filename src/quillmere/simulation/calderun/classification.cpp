@@ -36,8 +36,7 @@ bool has_invalid_detail(Ref component) {
   return !reason.is_none() && !reason.equals(entry(component, "reason"_n));
 }
 
-Evidence read_evidence(Ref rejection_reason, Ref failure_reason, Ref failure_detail,
-                       const Object& verdicts) {
+Evidence read_evidence(Ref rejection_reason, Ref failure_reason, Ref failure_detail, Ref verdicts) {
   Evidence evidence;
   bool rejection_malformed = false;
   bool failure_malformed = false;
@@ -101,25 +100,26 @@ const char* category_of_reason(Ref reason) {
   return nullptr;
 }
 
+Object failed(Ref category) { return failed_evaluation_outcome(category, false); }
+
 Object outcome_of_typed_rejection(const Evidence& evidence, Ref component_name) {
   const Ref reason = evidence.rejection;
   if (is_text(reason, "invalid_weights")) {
     if (!is_coherent_non_threshold_rejection(entry(evidence.components, component_name), reason))
-      return failed_evaluation_outcome("evidence"_n, false);
+      return failed("evidence"_n);
     if (!evidence.detail.is_none() && !entry(evidence.detail, "reason"_n).equals(reason))
-      return failed_evaluation_outcome("integrity"_n, false);
+      return failed("integrity"_n);
   } else {
     const Object aliases = make_tuple(
         is_text(reason, "correlation_difference_detected") ? "correlation"_n : "pnl_mi"_n);
     const Object proofs = coherent_selected_threshold_proofs(evidence.detail, evidence.components,
                                                              reason, aliases, component_name);
-    if (proofs.is_none()) return failed_evaluation_outcome("evidence"_n, false);
+    if (proofs.is_none()) return failed("evidence"_n);
   }
   return expected_rejection("canonical_typed_rejection_evidence");
 }
 
 Object outcome_of_non_pass(const Evidence& evidence) {
-  const auto failed = [](Ref category) { return failed_evaluation_outcome(category, false); };
   const Ref reason = evidence.rejection.is_none() ? evidence.failure : evidence.rejection;
   if (evidence.timed_out) return failed_evaluation_outcome("runtime"_n, true);
   if (evidence.has_marker) return failed("integrity"_n);

@@ -69,8 +69,7 @@ Function<Object(Ref, Ref, Ref)> resolve_column_labels{
   const Object core = import_from("quillmere.runtime", "core");
   const Object backtest = import_from("quillmere.simulator_engine", "backtest");
   const Object build = backtest.attr_or("_build_column_labels"_n, None);
-  if (!PyCallable_Check(build.get()))
-    refuse("simulator canonical PnL column builder is unavailable");
+  if (!is_callable(build)) refuse("simulator canonical PnL column builder is unavailable");
   const Object computed = validate_expected_columns(
       build(runtime_config(core, era_config), "factor_model"_k = factor_model));
 

@@ -1,4 +1,4 @@
-// Reads evidence that may be anything: what is wrong with it becomes an answer, never an error.
+// Reads evidence that may be anything: a malformed value is an answer, not an error.
 
 #include "calderun.hpp"
 
@@ -33,8 +33,7 @@ Function<std::pair<Object, bool>(Ref)> evidence_mapping{
 
 Function<std::optional<double>(Ref)> finite_evidence_number{
     "_finite_evidence_number(value: Any) -> float | None", [](Ref value) -> std::optional<double> {
-  if (PyBool_Check(value.get())) return std::nullopt;
-  if (!PyLong_Check(value.get()) && !PyFloat_Check(value.get())) return std::nullopt;
+  if (!is_number(value)) return std::nullopt;
   const auto number = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
                               [value] { return to_double(value); });
   return number && std::isfinite(*number) ? number : std::nullopt;

@@ -36,7 +36,7 @@ Object ready_items(Ref items) {
 Object ready_mapping(Ref mapping) {
   Object ready = make_dict();
   for (const auto [key, value] : entries(mapping)) {
-    const Object name = PyUnicode_CheckExact(key.get()) ? Object{key} : to_text(key);
+    const Object name = to_text(key);
     ready.set_item(name, json_ready(value));
   }
   return ready;

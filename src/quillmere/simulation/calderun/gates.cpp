@@ -72,8 +72,8 @@ Object component_verdicts(Ref gate) {
 
 // The failure detail as the comparison that rejects, once gate and detail have proven the same
 // rejection. Both may state the comparison that passes, but not only one of them.
-Object proven_detail(Ref gate, const Object& detail, Ref reason) {
-  const auto proof = [reason](const Object& evidence) {
+Object proven_detail(Ref gate, Ref detail, Ref reason) {
+  const auto proof = [reason](Ref evidence) {
     return normalized_threshold_proof(evidence, reason, make_tuple());
   };
   Object rejecting_detail = detail;

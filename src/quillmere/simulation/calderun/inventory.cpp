@@ -35,8 +35,7 @@ Object record_of_series(Ref values) {
     ++rows;
     if (value.is_none())
       ++nulls;
-    else if (PyFloat_Check(value.get()) ||
-             (PyLong_Check(value.get()) && !PyBool_Check(value.get())))
+    else if (is_number(value))
       numbers.add(to_double(value));
     else
       ++malformed;
@@ -59,7 +58,7 @@ Object record_of_counts(Ref measured) {
   return record;
 }
 
-Object unmeasured_record(const Object& malformed, const Object& blocker) {
+Object unmeasured_record(Ref malformed, Ref blocker) {
   return make_dict("row_count"_k = None, "finite_count"_k = None, "nonfinite_count"_k = None,
                    "null_count"_k = None, "malformed_count"_k = malformed,
                    "truncated_count"_k = None, "stale_count"_k = None, "blocker"_k = blocker);
@@ -162,7 +161,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> build_matrix_column_inventory{
   const Object labels = validate_expected_columns(column_labels);
   const Object expected =
       expected_columns.is_none() ? labels : validate_expected_columns(expected_columns);
-  const auto columns = records_of_matrix(matrix, PyList_GET_SIZE(labels.get()));
+  const auto columns = records_of_matrix(matrix, labels.size());
   const Object records = make_dict();
   auto column = columns.begin();
   for (const Object& label : iterate(labels)) {

@@ -10,22 +10,22 @@ const Global fixed_contracts{"_FIXED_THRESHOLD_EVIDENCE_CONTRACTS"};
 const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
 const Global threshold_proof{"_NormalizedThresholdProof"};
 
-// How a gate whose name is built at run time tells the side of its threshold: by the end of the
-// rejection reason.
-struct Ending {
-  const char* text;
-  const char* direction;
+// How the rejection reasons of a gate whose name is built at run time end, below its threshold and
+// above it.
+struct Endings {
+  const char* below;
+  const char* above;
 };
+constexpr Endings min_and_max{"_below_min", "_above_max"};
 struct GateFamily {
   const char* name;
-  Ending endings[2];
+  Endings endings;
 };
 constexpr GateFamily gate_families[] = {
-    {"liquidity", {{"_below_min", "below"}, {"_above_max", "above"}}},
-    {"weight_quality", {{"_below_min", "below"}, {"_exceeded", "above"}}},
-    {"custom_stat", {{"_below_min", "below"}, {"_above_max", "above"}}},
+    {"liquidity", min_and_max},
+    {"weight_quality", {"_below_min", "_exceeded"}},
+    {"custom_stat", min_and_max},
 };
-constexpr Ending column_endings[] = {{"_below_min", "below"}, {"_above_max", "above"}};
 constexpr const char* column_statistics[] = {"quality_score", "drawdown", "returns", "sharpe"};
 
 // The text without this beginning or end, or null when it has another.
@@ -38,12 +38,10 @@ Object without_end(Ref text, Ref end) {
   return text.call("removesuffix"_n, end);
 }
 
-template <std::size_t N>
-std::optional<ThresholdNames> names_by_ending(Ref reason, Ref stem, const Ending (&endings)[N],
+std::optional<ThresholdNames> names_by_ending(Ref reason, Ref stem, const Endings& endings,
                                               Ref metric, Ref gate) {
-  for (const Ending& ending : endings)
-    if (reason.equals(text(stem, ending.text)))
-      return ThresholdNames{metric, gate, to_object(ending.direction)};
+  if (reason.equals(text(stem, endings.below))) return ThresholdNames{metric, gate, "below"_n};
+  if (reason.equals(text(stem, endings.above))) return ThresholdNames{metric, gate, "above"_n};
   return std::nullopt;
 }
 
@@ -55,7 +53,7 @@ std::optional<ThresholdNames> column_gate_names(Ref reason, Ref metric, Ref gate
     if (!column) continue;
     if (!is_filled_text(column) || !metric.equals(text(column, ".", statistic)))
       return std::nullopt;
-    return names_by_ending(reason, reason_part(key), column_endings, metric, gate);
+    return names_by_ending(reason, reason_part(key), min_and_max, metric, gate);
   }
   return std::nullopt;
 }

@@ -2,7 +2,6 @@
 
 #include "calderun.hpp"
 
-#include <algorithm>
 #include <charconv>
 
 namespace calderun {
