@@ -6,6 +6,7 @@
 #include "cleanup_records.hpp"
 #include "outside.hpp"
 #include "process_table.hpp"
+#include "reaped_group.hpp"
 
 using namespace host;
 
@@ -72,7 +73,7 @@ bool look_at_anchors(GroupsSeen& seen, const std::vector<Anchor>& anchors, Ref p
     const Anchor now{anchor.pid, number(*identity, "process_group_id"_n),
                      number(*identity, "session_id"_n), number(*identity, "start_time_ticks"_n)};
     if (now != anchor) return false;
-    (has_ended(*identity) ? seen.ended : seen.live).insert(anchor.group);
+    seen.add(anchor.group, *identity);
   }
   return true;
 }
@@ -84,12 +85,12 @@ Function<Object(Ref, double, Ref, Ref)> ended_process_groups{
     "process_group_ids, *, deadline, proc_root='/proc', owned_process_groups=())",
     [](Ref process_group_ids, double deadline, Ref proc_root, Ref owned_process_groups) {
   const std::set<long long> groups = requested(process_group_ids);
-  if (groups.empty() || monotonic() >= deadline) return as_set({});
+  if (groups.empty() || monotonic() >= deadline) return make_set();
 
   const auto anchors = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, [&] {
     return retained_anchors(owned_process_groups, groups);
   }).value_or(std::nullopt);
-  if (!anchors) return as_set({});
+  if (!anchors) return make_set();
   std::set<long long> anchor_pids;
   for (const Anchor& anchor : *anchors) anchor_pids.insert(anchor.pid);
 
@@ -100,7 +101,7 @@ Function<Object(Ref, double, Ref, Ref)> ended_process_groups{
     const auto look = [&] { return look_at_anchors(seen, *anchors, proc_root, deadline); };
     if (!attempt({PyExc_OSError, PyExc_ValueError}, look).value_or(false) ||
         !look_at_groups(seen, proc_root, groups, anchor_pids, deadline))
-      return as_set({});
+      return make_set();
     ended.merge(seen.ended);
     for (const long long group : seen.live) ended.erase(group);
     if (seen.live.empty() && (!ended.empty() || !std::isfinite(deadline))) break;
@@ -115,9 +116,9 @@ Function<Object(Ref, double, Ref, Ref)> ended_process_groups{
 Function<Object(Ref, double)> terminal_owned_process_groups{
     "_terminal_owned_process_groups_for_warning(owned_process_groups, *, deadline)",
     [](Ref owned_process_groups, double deadline) {
-  if (!on_linux()) return as_set({});
+  if (!on_linux()) return make_set();
   const Object owned = to_tuple(owned_process_groups);
-  Object ids = as_set({});
+  Object ids = make_set();
   for (const Object& group : iterate(owned)) insert(ids, group.attr("process_group_id"_n));
   return ended_process_groups(ids, deadline, "/proc"_n, owned);
 }};
@@ -150,10 +151,7 @@ Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive{
   }
   if (terminal_process_groups.contains(group)) return gone;
   if (!on_darwin()) return None;
-  const auto probe = attempt({PyExc_OSError, PyExc_ValueError, PyExc_OverflowError}, [&] {
-    return unless_gone([&] { return bound("os"_n).call("killpg"_n, group, 0); });
-  });
-  return probe && !*probe ? gone : None;
+  return probe_group(group) == GroupProbe::gone ? gone : None;
 }};
 
 }  // namespace tarnwick

@@ -75,8 +75,9 @@ Function<Object(Ref, Ref)> read_process_identity{
   return parse_stat(line.call("decode"_n), number);
 }};
 
-bool has_ended(Ref identity) {
-  return bound("_LINUX_PROC_TERMINAL_STATES"_n).contains(identity.attr("state"_n));
+void GroupsSeen::add(long long group, Ref member) {
+  const bool has_ended = bound("_LINUX_PROC_TERMINAL_STATES"_n).contains(member.attr("state"_n));
+  (has_ended ? ended : live).insert(group);
 }
 
 bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
@@ -102,7 +103,7 @@ bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& 
       if (!identity) continue;
       if (identity->is_none()) return false;
       const long long group = to_integer(identity->attr("process_group_id"_n));
-      if (groups.contains(group)) (has_ended(*identity) ? seen.ended : seen.live).insert(group);
+      if (groups.contains(group)) seen.add(group, *identity);
     }
     return true;
   };

@@ -16,9 +16,6 @@ extern host::Function<host::Object(host::Ref, host::Ref)> parse_stat;
 // of reading the file pass.
 extern host::Function<host::Object(host::Ref, host::Ref)> read_process_identity;
 
-// Whether the process of this identity has ended and only waits to be collected.
-bool has_ended(host::Ref identity);
-
 // What `ask` answers about a process, or nothing when that process is gone.
 template <class Ask>
 auto unless_gone(Ask ask) {
@@ -28,6 +25,8 @@ auto unless_gone(Ask ask) {
 struct GroupsSeen {
   std::set<long long> live;   // with a member that runs
   std::set<long long> ended;  // with a member that has ended
+
+  void add(long long group, host::Ref member);  // by the member's identity
 };
 
 // Adds what one pass over all processes but `apart` shows of `groups`. False when a member could

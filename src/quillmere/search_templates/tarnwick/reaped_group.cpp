@@ -10,30 +10,28 @@ using namespace host;
 
 namespace tarnwick {
 
-namespace {
-
-constexpr double probe_pause_seconds = 0.01;
-
-enum class Probe { answers, gone, refused };
-
-Probe probe(long long group) {
+GroupProbe probe_group(long long group) {
   try {
     bound("os"_n).call("killpg"_n, group, 0);
-    return Probe::answers;
+    return GroupProbe::answers;
   } catch (const Error&) {
     const Caught error;
-    if (error.is(PyExc_ProcessLookupError)) return Probe::gone;
+    if (error.is(PyExc_ProcessLookupError)) return GroupProbe::gone;
     if (error.is(PyExc_OSError) || error.is(PyExc_ValueError) || error.is(PyExc_OverflowError))
-      return Probe::refused;
+      return GroupProbe::refused;
     error.rethrow();
   }
 }
 
+namespace {
+
+constexpr double probe_pause_seconds = 0.01;
+
 // Without a process table only the group as a whole can be asked, and it answers for the dead too.
 bool is_gone_before(double deadline, long long group, bool leader_has_ended) {
   for (;;) {
-    const Probe answer = probe(group);
-    if (answer != Probe::answers) return answer == Probe::gone;
+    const GroupProbe answer = probe_group(group);
+    if (answer != GroupProbe::answers) return answer == GroupProbe::gone;
     if (leader_has_ended) return true;
     if (monotonic() >= deadline) return false;
     sleep_for(probe_pause_seconds);
@@ -47,7 +45,8 @@ std::set<long long> groups_without_live_member(const std::set<long long>& groups
   if (!look_at_groups(seen, "/proc"_n, groups, {}, HUGE_VAL)) return {};
   std::set<long long> proved;
   for (const long long group : groups)
-    if (!seen.live.contains(group) && probe(group) != Probe::refused) proved.insert(group);
+    if (!seen.live.contains(group) && probe_group(group) != GroupProbe::refused)
+      proved.insert(group);
   return proved;
 }
 

@@ -16,4 +16,8 @@ bool is_proved_terminal(host::Ref leader, host::Ref owned_process_group);
 // Those of the groups that are proved so by one look at the process table, on Linux.
 std::set<long long> groups_without_live_member(const std::set<long long>& groups);
 
+// What a group answers as a whole. It answers as long as a member is not collected.
+enum class GroupProbe { answers, gone, refused };
+GroupProbe probe_group(long long group);
+
 }  // namespace tarnwick
