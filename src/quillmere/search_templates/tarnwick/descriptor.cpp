@@ -1,7 +1,5 @@
 #include "descriptor.hpp"
 
-#include "outside.hpp"
-
 using namespace host;
 
 namespace tarnwick {

@@ -2,7 +2,6 @@
 
 #include "cleanup_records.hpp"
 #include "exit_observation.hpp"
-#include "outside.hpp"
 #include "owned_group.hpp"
 #include "reaped_group.hpp"
 

@@ -2,7 +2,6 @@
 
 #include "cleanup_records.hpp"
 #include "group_capture.hpp"
-#include "outside.hpp"
 #include "terminate_and_join.hpp"
 
 using namespace host;

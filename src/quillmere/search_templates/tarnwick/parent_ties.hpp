@@ -1,5 +1,6 @@
-// How a forked process ties its life to its parent's, and gathers what it starts in a group of
-// its own. Both act on the calling process; what cannot be had is logged and done without.
+// What a forked process does for itself: it ties its life to its parent's, gathers what it starts
+// in a group of its own, and can be ended by signals again. What cannot be had is logged and done
+// without.
 #pragma once
 
 #include "host/host.hpp"

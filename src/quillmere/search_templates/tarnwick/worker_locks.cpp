@@ -1,7 +1,6 @@
 #include "worker_locks.hpp"
 
 #include "cleanup_records.hpp"
-#include "outside.hpp"
 
 #include <algorithm>
 
