@@ -7,8 +7,6 @@
 #include "waiting.hpp"
 #include "worker_pool.hpp"
 
-#include <functional>
-
 using namespace host;
 
 namespace tarnwick {
@@ -34,12 +32,6 @@ bool is_answering(const Batch& batch) {
   }).value_or(false);
 }
 
-// A descriptor to wait for, and what to do when it can be read: true ends the wait.
-struct ReadingEnd {
-  int descriptor;
-  std::function<bool()> arrived;
-};
-
 // The worker that wrote the beginning of an answer: the fourth integer in it.
 std::optional<long long> sender(Ref beginning) {
   const Object pickletools = import_module("pickletools");
@@ -56,8 +48,7 @@ std::optional<long long> sender(Ref beginning) {
 
 }  // namespace
 
-bool drain_started_queue(Batch& batch) {
-  bool any = false;
+void drain_started_queue(Batch& batch) {
   for (;;) {
     const double now = monotonic();
     Object message;
@@ -67,15 +58,14 @@ bool drain_started_queue(Batch& batch) {
       const Caught error;
       if (!error.is(bound("_QUEUE_CLEANUP_EXCEPTIONS"_n))) error.rethrow();
       warn("Failed to drain process-evaluation start signal: %s", error.value());
-      return any;
+      return;
     }
     if (!message) {
       batch.start_signals_read_until = now;
-      return any;
+      return;
     }
     handle_result_message(batch, message);
     note_progress(batch);
-    any = true;
   }
 }
 
@@ -87,23 +77,16 @@ Object get_queue_message(Batch& batch, double timeout) {
     until = std::max(until, monotonic() + seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
   };
   if (!answer && is_answering(batch)) wait_for_more();
-  const std::vector<ReadingEnd> ends{
-      {batch.answers.descriptor(),
-       [&] {
-    answer = take_answer(batch);
-    if (!answer) wait_for_more();
-    return static_cast<bool>(answer);
-  }},
-      {batch.start_signals.descriptor(), [&] { return drain_started_queue(batch), false; }},
-  };
-  std::vector<pollfd> descriptors;
-  for (const ReadingEnd& end : ends) descriptors.push_back({end.descriptor, POLLIN, 0});
-
-  bool ended = static_cast<bool>(answer);
-  for (double left = until - monotonic(); !ended && left > 0.0; left = until - monotonic()) {
-    wait_for(descriptors, left);
-    for (std::size_t i = 0; i < ends.size() && !ended; ++i)
-      if (descriptors[i].revents != 0) ended = ends[i].arrived();
+  pollfd ends[] = {{batch.answers.descriptor(), POLLIN, 0},
+                   {batch.start_signals.descriptor(), POLLIN, 0}};
+  const auto& [answers, start_signals] = ends;
+  for (double left = until - monotonic(); !answer && left > 0.0; left = until - monotonic()) {
+    wait_for(ends, left);
+    if (answers.revents != 0) {
+      answer = take_answer(batch);
+      if (!answer) wait_for_more();
+    }
+    if (!answer && start_signals.revents != 0) drain_started_queue(batch);
   }
   return answer;
 }
@@ -113,7 +96,7 @@ void clear_cut_off_answer(Batch& batch) {
   const auto pid = sender(batch.answers.beginning());
   const Object worker = pid ? process_for_pid(batch, *pid) : Object{};
   if (!worker || process_exitcode(worker).is_none()) return;
-  if (batch.answers.can_be_read()) return;  // written before it ended
+  if (can_be_read(batch.answers.descriptor())) return;  // written before it ended
   batch.answers.drop_message();
   batch.result_queue.attr("_sem"_n).call("release"_n);
   batch.result_queue.attr("_wlock"_n).call("release"_n);

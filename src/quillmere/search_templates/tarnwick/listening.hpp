@@ -5,8 +5,8 @@
 
 namespace tarnwick {
 
-// Handles every start signal that waits; whether there was one.
-bool drain_started_queue(Batch& batch);
+// Handles every start signal that waits.
+void drain_started_queue(Batch& batch);
 
 // The next answer that arrives within the time, or null. Start signals that come meanwhile are
 // handled without ending the wait.

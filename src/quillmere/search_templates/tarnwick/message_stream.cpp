@@ -1,6 +1,5 @@
 #include "message_stream.hpp"
 
-#include <poll.h>
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
@@ -23,11 +22,6 @@ MessageStream::MessageStream(Ref queue)
     : descriptor_(from_object<int>(queue.attr("_reader"_n).call("fileno"_n))) {
   // The host's setting of the reading end; writers are not affected.
   import_module("os").call("set_blocking"_n, descriptor_, false);
-}
-
-bool MessageStream::can_be_read() const {
-  pollfd end{descriptor_, POLLIN, 0};
-  return poll(&end, 1, 0) > 0;
 }
 
 // Takes what is there, up to `size` bytes in all; whether that is everything.

@@ -15,8 +15,6 @@ class MessageStream {
 
   int descriptor() const { return descriptor_; }
 
-  bool can_be_read() const;
-
   // The next message as it was pickled; null while it is not there completely. Never waits.
   host::Object next();
 

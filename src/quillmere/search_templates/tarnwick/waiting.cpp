@@ -24,4 +24,9 @@ void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
   check_signals();
 }
 
+bool can_be_read(int descriptor) {
+  pollfd end{descriptor, POLLIN, 0};
+  return poll(&end, 1, 0) > 0;
+}
+
 }  // namespace tarnwick

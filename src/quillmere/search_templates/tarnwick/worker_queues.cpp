@@ -22,10 +22,7 @@ Jobs::Jobs(Ref queue)
                       ? from_object<int>(queue.attr("_reader"_n).call("fileno"_n))
                       : -1) {}
 
-bool Jobs::available() const {
-  pollfd end{descriptor_, POLLIN, 0};
-  return poll(&end, 1, 0) > 0;
-}
+bool Jobs::available() const { return can_be_read(descriptor_); }
 
 // The next message as it was written, or null when another worker was faster.
 Object Jobs::take_if_available() const {
@@ -55,7 +52,7 @@ Object Answers::prepare(Ref message) const {
 
 bool Answers::has_to_be_read_meanwhile(Ref prepared) const {
   constexpr Py_ssize_t room_in_a_pipe = 64 * 1024;
-  return prepared && PyObject_Size(prepared.get()) >= room_in_a_pipe;
+  return prepared && prepared.size() >= room_in_a_pipe;
 }
 
 void Answers::send(Ref prepared) const {
