@@ -1,7 +1,5 @@
 #include "prefetch.hpp"
 
-#include "outside.hpp"
-
 #include <vector>
 
 using namespace host;
@@ -162,7 +160,7 @@ class FeatureWarmUp {
     const Object entry =
         core_.call("_manifest_feature_entry"_n, manifest, "feature_name"_k = feature,
                    "expression_type"_k = expression_type, "named_universe"_k = universe);
-    if (!path.truth() || !PyDict_Check(entry.get()) || seen_.contains(path)) return;
+    if (!path.truth() || !PyDict_Check(entry.get()) || paths_.contains(path)) return;
 
     Object checksum = entry.call("get"_n, "sha256"_n);
     if (!checksum.truth()) checksum = entry.call("get"_n, "checksum"_n);
@@ -170,8 +168,7 @@ class FeatureWarmUp {
       const Object pages = bound("page_cache"_n).call("warm_file_pages"_n, path);
       if (!checksum.is_none() && pages.greater(to_object(0))) registry_.set_item(path, checksum);
     }
-    insert(seen_, path);
-    append(paths_, path);
+    paths_.set_item(path, None);
   }
 
   Ref paths() const { return paths_; }
@@ -179,8 +176,7 @@ class FeatureWarmUp {
  private:
   Ref core_;
   Ref registry_;
-  Object seen_ = make_set();
-  Object paths_ = make_list();
+  Object paths_ = make_dict();  // the keys, in order
 };
 
 }  // namespace
