@@ -255,9 +255,7 @@ def test_a_storm(evaluate, first_time):
             assert told.index(("started", position, attempt)) < told.index(
                 (event, position, attempt)
             )
-    assert [live_members(pid) for pid in {e["worker_pid"] for e in events}] == [[]] * len(
-        {e["worker_pid"] for e in events}
-    )
+    assert not any(map(live_members, {e["worker_pid"] for e in events}))
     wait_until(lambda: len(os.listdir("/proc/self/fd")) <= before)
 
 

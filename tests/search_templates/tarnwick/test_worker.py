@@ -2,6 +2,7 @@
 
 import os
 import signal
+import sys
 import threading
 
 import pytest
@@ -61,7 +62,7 @@ def test_a_priority_that_cannot_be_applied_ends_the_worker(start_worker):
     ids=["the candidate exits", "a job that is not a triple"],
 )
 def test_what_ends_a_worker_leaves_no_answer(start_worker, message, exit_code):
-    worker = start_worker(lambda candidate: os.sys.exit(3))
+    worker = start_worker(lambda candidate: sys.exit(3))
     worker.jobs.put(message)
     worker.process.join(10)
     assert worker.process.exitcode == exit_code

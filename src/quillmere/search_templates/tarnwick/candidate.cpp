@@ -1,6 +1,5 @@
 #include "candidate.hpp"
 
-#include "outside.hpp"
 #include "records.hpp"
 
 using namespace host;

@@ -1,7 +1,5 @@
 #include "constants.hpp"
 
-#include "outside.hpp"
-
 using namespace host;
 
 namespace tarnwick {

@@ -108,9 +108,8 @@ bool handle_active_timeout(Batch& batch, double now) {
   }
   if (first == nullptr) return false;
 
-  const ActiveJob job = *first;
-  charge_timeout(batch, {job.position, "active_candidate"}, job.attempt,
-                 process_for_pid(batch, job.worker_pid));
+  charge_timeout(batch, {first->position, "active_candidate"}, first->attempt,
+                 process_for_pid(batch, first->worker_pid));
   return true;
 }
 

@@ -72,7 +72,7 @@ void end_with_process(const Batch& batch) {
 
 void run(Batch& batch) {
   if (stop_if_requested(batch)) return;
-  for (const Object& process : std::vector{batch.processes})
+  for (const Object& process : std::vector{batch.processes})  // a start can add another
     start_process_with_init_retry(batch, process);
   show_worker_processes(batch, batch.processes);
   bound("logger"_n)

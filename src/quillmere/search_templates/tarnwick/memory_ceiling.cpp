@@ -25,7 +25,7 @@ Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_det
 
 namespace {
 
-[[noreturn]] void handle_memory_breach(Batch& batch, const ActiveJob& job, long long resident) {
+[[noreturn]] void handle_memory_breach(Batch& batch, ActiveJob job, long long resident) {
   const Object candidate_index = batch.candidate_index(job.position);
   const Object detail = format_worker_memory_breach_detail(
       to_object(job.worker_pid), candidate_index, resident, batch.worker_memory_limit_bytes);
@@ -54,7 +54,7 @@ void enforce_worker_memory_limit(Batch& batch) {
     if (!batch.pending.contains(job.position)) continue;
     const Object resident = bound("process_rss_bytes"_n)(job.worker_pid);
     if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
-    handle_memory_breach(batch, ActiveJob{job}, to_integer(resident));
+    handle_memory_breach(batch, job, to_integer(resident));
   }
   // Reading takes longer than handling an answer does. It gets a tenth of the time, and after a
   // whole wait without an answer it is always due.

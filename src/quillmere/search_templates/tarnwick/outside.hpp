@@ -1,5 +1,5 @@
-// The host's services under the names that the module binds for them, as bound("os"_n) gives any
-// other: read at each use, so that rebinding a name takes effect.
+// The host's services, each through the name that the module binds for it: read at each use, so
+// that rebinding a name takes effect.
 #pragma once
 
 #include <initializer_list>

@@ -1,7 +1,5 @@
 #include "records.hpp"
 
-#include "outside.hpp"
-
 using namespace host;
 
 namespace tarnwick {

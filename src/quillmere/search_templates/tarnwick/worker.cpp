@@ -20,7 +20,7 @@ struct Job {
 
   explicit Job(Ref message) {
     const Object fields = to_tuple(message);
-    if (const Py_ssize_t count = PyTuple_GET_SIZE(fields.get()); count != 3)
+    if (const Py_ssize_t count = fields.size(); count != 3)
       raise(PyExc_ValueError, "a job consists of 3 values, not of ", count);
     position = fields.item(0);
     attempt = fields.item(1);

@@ -1,6 +1,5 @@
 #include "worker_count.hpp"
 
-#include "outside.hpp"
 #include "setting.hpp"
 
 using namespace host;
@@ -23,8 +22,8 @@ Method<Object(Ref)> limiting_factors{
     "WorkerCountResolution.limiting_factors(self) -> tuple[str, ...]\n"
     "The names of the limits that the resolved count meets.",
     [](Ref self) {
-  const Object factors = make_list();
   if (!self.attr("was_reduced"_n).truth()) return make_tuple();
+  const Object factors = make_list();
   const Object resolved = self.attr("resolved"_n);
   for (const Object& limit : iterate(self.attr("limits"_n))) {
     const Object name = limit.item(0);

@@ -94,7 +94,7 @@ std::optional<ActiveJob> forget_worker(Batch& batch, long long pid) {
   batch.unmapped_deadline_by_pid.erase(pid);
   const auto job = std::ranges::find(batch.active_by_pid, pid, &ActiveJob::worker_pid);
   if (job == batch.active_by_pid.end()) return std::nullopt;
-  std::optional known{std::move(*job)};
+  const ActiveJob known = *job;
   batch.active_by_pid.erase(job);
   return known;
 }
