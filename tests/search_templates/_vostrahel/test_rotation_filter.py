@@ -355,6 +355,19 @@ def test_entries_removed_while_the_filter_runs_are_not_judged():
     assert [spec["name"] for spec in safe] == ["a"]
 
 
+def test_parameters_removed_while_they_are_read_are_not_used():
+    class Name(str):
+        __hash__ = str.__hash__
+
+        def __eq__(self, other):
+            schema.clear()
+            return str.__eq__(self, other)
+
+    schema = {"x": {Name("name"): "", "type": "data"}, "y": {"name": "y", "type": "data"}}
+    with pytest.raises(RuntimeError, match="dictionary changed size"):
+        support._halvaric_function_safety([rotation(params=schema)], False)
+
+
 USUAL_DEFAULTS = {"int": 60, "float": 2.5, "bool": True, "string": "text", "list": [1, [2]]}
 ODD_DEFAULTS = [None, 0, 98, -3, True, 2.5, float("inf"), 10**10, "", "text", [1], (1,), {"a": 1}]
 BOUNDS = [None, 0, 1, 50, 100, "7", "x", True]

@@ -1,10 +1,11 @@
 // Reads a few items of a dictionary at once: in one pass over it instead of one search for each.
 #pragma once
 
-#include "parameters.hpp"
+#include "host/object.hpp"
 
 #include <algorithm>
 #include <array>
+#include <string_view>
 
 namespace vostrahel {
 
@@ -20,14 +21,14 @@ class Fields {
     PyObject* value = nullptr;
     for (Py_ssize_t position = 0; PyDict_Next(dict.get(), &position, &key, &value);) {
       auto name = std::find(names.begin(), names.end(), key);
-      // Nearly all keys are interned, so that comparing their texts can only fail.
-      if (name == names.end() && PyUnicode_Check(key) && !PyUnicode_CHECK_INTERNED(key))
-        name = std::find_if(names.begin(), names.end(),
-                            [key](PyObject* one) { return PyUnicode_Compare(key, one) == 0; });
-      if (name != names.end())
-        values_[name - names.begin()] = value;
-      else if (!PyUnicode_CheckExact(key))
-        has_plain_keys_ = false;
+      if (name == names.end()) {
+        if (!PyUnicode_CheckExact(key)) has_plain_keys_ = false;
+        // Nearly all keys are interned: then the same text would be the same object.
+        if (PyUnicode_Check(key) && !PyUnicode_CHECK_INTERNED(key))
+          name = std::find_if(names.begin(), names.end(),
+                              [key](PyObject* one) { return PyUnicode_Compare(key, one) == 0; });
+      }
+      if (name != names.end()) values_[name - names.begin()] = value;
     }
   }
 
