@@ -2,15 +2,12 @@
 
 #include "constants.hpp"
 #include "numbers.hpp"
-#include "parameters.hpp"
 
 using namespace host;
 
 namespace vostrahel {
 
 namespace {
-
-double rate(Ref value) { return to_double(read_float(value, real_zero())); }
 
 bool all_valid(Ref names) {
   if (PyList_GET_SIZE(names.get()) > max_names_per_row) return false;
@@ -30,7 +27,7 @@ std::optional<AnalyticsEntry> read_named_row(Ref row) {
   const Object name = row.item_or("name"_n, None);
   if (!is_filled_text(name)) return std::nullopt;
   const Object zero = to_object(0);
-  const double yield_rate = rate(row.item_or("yield_rate"_n, zero));
+  const double yield_rate = read_real(row.item_or("yield_rate"_n, zero));
   const Object count = read_int(row.item_or("evaluation_count"_n, zero), zero);
   if (row.item_or("type"_n, None).equals("feature"_n))
     return AnalyticsEntry{1, make_list(), make_list(name), yield_rate, count};
@@ -52,7 +49,7 @@ std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
   const auto read =
       attempt({PyExc_IndexError, PyExc_KeyError, PyExc_TypeError, PyExc_AttributeError}, [&] {
     window = windows.item(0);
-    yield_rate = rate(window.attr_or("yield_rate"_n, zero));
+    yield_rate = read_real(window.attr_or("yield_rate"_n, zero));
     functions = names_in(group.item(0));
     features = names_in(group.item(1));
     return true;

@@ -1,7 +1,6 @@
 #include "features.hpp"
 
 #include "exclusions.hpp"
-#include "parameters.hpp"
 
 using namespace host;
 

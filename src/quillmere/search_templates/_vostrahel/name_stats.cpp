@@ -4,7 +4,6 @@
 #include "constants.hpp"
 #include "name_places.hpp"
 #include "numbers.hpp"
-#include "parameters.hpp"
 
 #include <algorithm>
 

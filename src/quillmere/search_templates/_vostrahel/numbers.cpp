@@ -29,9 +29,9 @@ Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
   return number && is_finite_number(*number) ? *number : Object{fallback};
 }};
 
-double read_item(Ref mapping, Ref key) {
-  return to_double(read_float(mapping.item_or(key, real_zero()), real_zero()));
-}
+double read_real(Ref value) { return to_double(read_float(value, real_zero())); }
+
+double read_item(Ref mapping, Ref key) { return read_real(mapping.item_or(key, real_zero())); }
 
 Function<Object(Ref, Ref)> read_int{"_halvaric_int(value, default)",
                                     [](Ref value, Ref fallback) -> Object {
@@ -47,7 +47,7 @@ Function<Object(Ref, Ref)> read_positive_int{"_halvaric_positive_int(value, defa
 }};
 
 Function<double(Ref)> safe_yield_rate{"_halvaric_safe_yield_rate(value)", [](Ref value) {
-  const double rate = to_double(read_float(value, real_zero()));
+  const double rate = read_real(value);
   return std::max(-1.0, std::min(rate, max_yield_rate.value()));
 }};
 

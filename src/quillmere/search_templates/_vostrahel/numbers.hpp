@@ -18,7 +18,8 @@ extern host::Function<host::Object(host::Ref, host::Ref)> read_float;
 extern host::Function<host::Object(host::Ref, host::Ref)> read_int;
 extern host::Function<host::Object(host::Ref, host::Ref)> read_positive_int;
 
-// A real that is an item of a mapping; 0.0 when it is missing or unreadable.
+// A real, or one that is an item of a mapping; 0.0 when it is missing or unreadable.
+double read_real(host::Ref value);
 double read_item(host::Ref mapping, host::Ref key);
 
 // A yield rate as it may weigh: 1 + rate is never negative.

@@ -3,8 +3,6 @@
 #include "constants.hpp"
 #include "numbers.hpp"
 
-#include <cmath>
-
 using namespace host;
 
 namespace vostrahel {

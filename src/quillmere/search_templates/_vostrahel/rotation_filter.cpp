@@ -1,7 +1,6 @@
 #include "rotation_filter.hpp"
 
 #include "exclusions.hpp"
-#include "parameters.hpp"
 #include "registry.hpp"
 #include "rotation_schema.hpp"
 #include "usual_rotation.hpp"

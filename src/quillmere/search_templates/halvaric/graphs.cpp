@@ -144,8 +144,8 @@ class Graphs final : public Steps {
 
   void weigh(Ref analytics) {
     const Object maps = support("_halvaric_yield_maps"_n, analytics, names_, feature_names_);
-    const Object functions = maps.item(to_object(0));
-    const Object features = maps.item(to_object(1));
+    const Object functions = maps.item(0);
+    const Object features = maps.item(1);
     weights_ = support("_halvaric_cum_weights"_n, names_, functions);
     leaf_weights_ = support("_halvaric_cum_weights"_n, leaf_names_, functions);
     feature_weights_ =

@@ -20,6 +20,6 @@ HOST_MODULE(halvaric, "Readable random-weighted template.") {
   module.bind(graphs, run_managed, can_run_managed, positive_int, positive_float);
   module.set("_HalvaricTemplate", make_template_class());
   module.bind(with_config, default_template);
-  Global{"halvaric"}.get().set_attr("_quillmere_manages_evaluation"_n, true);
+  bound("halvaric"_n).set_attr("_quillmere_manages_evaluation"_n, true);
   module.bind(analyze);
 }

@@ -50,8 +50,7 @@ Function<Object(Ref, Ref)> run_managed{"_run_managed_halvaric(ctx, template=None
 
 Function<bool(Ref)> can_run_managed{"_can_run_managed_halvaric(ctx)", [](Ref context) {
   if (!context.attr_or("_quillmere_runtime_search"_n, Py_False).truth()) return false;
-  const Object backtester = context.attr_or("_backtester"_n, None);
-  return PyCallable_Check(backtester.attr_or("run_backtest"_n, None).get()) != 0;
+  return is_callable(context.attr_or("_backtester"_n, None).attr_or("run_backtest"_n, None));
 }};
 
 namespace {
@@ -59,8 +58,8 @@ namespace {
 // Called as a caller would, with just these arguments: either may have been replaced.
 template <class... Template>
 Object run(Ref context, const Template&... settings) {
-  if (can_run_managed(context)) return Global{"_run_managed_halvaric"}(context, settings...);
-  return Global{"_halvaric_graphs"}(context);
+  if (can_run_managed(context)) return bound("_run_managed_halvaric"_n)(context, settings...);
+  return bound("_halvaric_graphs"_n)(context);
 }
 
 void store(Ref self, Ref name, Ref value) {
