@@ -7,11 +7,20 @@
 #include "waiting.hpp"
 #include "worker_pool.hpp"
 
+#include <functional>
+
 using namespace host;
 
 namespace tarnwick {
 
 namespace {
+
+// A descriptor to wait for, and what to do when it can be read: true ends the wait. A further one
+// to wait for, such as one that a caller's poll callback reads, is one more entry.
+struct ReadingEnd {
+  int descriptor;
+  std::function<bool()> arrived;
+};
 
 Object unpickle(Ref message) {
   return import_from("multiprocessing.reduction", "ForkingPickler").call("loads"_n, message);
@@ -77,16 +86,23 @@ Object get_queue_message(Batch& batch, double timeout) {
     until = std::max(until, monotonic() + seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
   };
   if (!answer && is_answering(batch)) wait_for_more();
-  pollfd ends[] = {{batch.answers.descriptor(), POLLIN, 0},
-                   {batch.start_signals.descriptor(), POLLIN, 0}};
-  const auto& [answers, start_signals] = ends;
-  for (double left = until - monotonic(); !answer && left > 0.0; left = until - monotonic()) {
-    wait_for(ends, left);
-    if (answers.revents != 0) {
-      answer = take_answer(batch);
-      if (!answer) wait_for_more();
-    }
-    if (!answer && start_signals.revents != 0) drain_started_queue(batch);
+  const std::vector<ReadingEnd> ends{
+      {batch.answers.descriptor(),
+       [&] {
+    answer = take_answer(batch);
+    if (!answer) wait_for_more();
+    return static_cast<bool>(answer);
+  }},
+      {batch.start_signals.descriptor(), [&] { return drain_started_queue(batch), false; }},
+  };
+  std::vector<pollfd> descriptors;
+  for (const ReadingEnd& end : ends) descriptors.push_back({end.descriptor, POLLIN, 0});
+
+  bool ended = static_cast<bool>(answer);
+  for (double left = until - monotonic(); !ended && left > 0.0; left = until - monotonic()) {
+    wait_for(descriptors, left);
+    for (std::size_t i = 0; i < ends.size() && !ended; ++i)
+      if (descriptors[i].revents != 0) ended = ends[i].arrived();
   }
   return answer;
 }
