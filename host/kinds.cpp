@@ -25,8 +25,7 @@ bool is_mapping(Ref value) {
 
 bool is_sequence(Ref value) {
   static PyObject* interface = nullptr;
-  if (PyList_Check(value.get()) || PyTuple_Check(value.get()) || PyUnicode_Check(value.get()))
-    return true;
+  if (is_list_or_tuple(value) || is_text(value)) return true;
   if (is_plain_scalar(value) || PyDict_CheckExact(value.get())) return false;
   return answers_to(value, "Sequence", interface);
 }

@@ -26,6 +26,16 @@ inline bool is_same_text(Ref a, Ref b) {
          PyUnicode_Compare(a.get(), b.get()) == 0;
 }
 
+// A list or a tuple, of a subclass, too.
+inline bool is_list_or_tuple(Ref value) {
+  return PyList_Check(value.get()) || PyTuple_Check(value.get());
+}
+
+// An integer, of a subclass, too; a boolean is none.
+inline bool is_integer(Ref value) {
+  return PyLong_Check(value.get()) && !PyBool_Check(value.get());
+}
+
 inline bool is_callable(Ref value) { return PyCallable_Check(value.get()) != 0; }
 
 // An exact text, integer, float or boolean, or None: what runs no caller's code.

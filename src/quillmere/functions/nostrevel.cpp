@@ -62,8 +62,7 @@ bool token_inside(Ref value, Ref depth) {
   if (is_mapping(value)) {
     for (const auto [key, item] : entries(value))
       if (contains_token(key, next_depth) || contains_token(item, next_depth)) return true;
-  } else if (PyList_Check(value.get()) || PyTuple_Check(value.get()) ||
-             PyAnySet_Check(value.get())) {
+  } else if (is_list_or_tuple(value) || PyAnySet_Check(value.get())) {
     for (const Object& item : iterate(value))
       if (contains_token(item, next_depth)) return true;
   }

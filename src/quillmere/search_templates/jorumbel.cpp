@@ -17,8 +17,6 @@ const Global reactions{"_reactions"};
 const Constant<Py_ssize_t> max_extra_data_variants{"MAX_EXTRA_DATA_VARIANTS", 8};
 const Global redundant_repeat_guards{"_REDUNDANT_REPEAT_GUARDS"};
 
-bool is_list_or_tuple(Ref value) { return PyList_Check(value.get()) || PyTuple_Check(value.get()); }
-
 Function<Object(Ref)> reaction_error_message{"_reaction_error_message(exc)", [](Ref exc) {
   const Object message = to_text(exc);
   return message.truth() ? message : Ref{exc.type()}.attr("__name__"_n);

@@ -19,7 +19,7 @@ bool any_inside(Ref value, Test test) {
   if (PyDict_Check(value.get())) {
     for (const auto [key, item] : entries(value))
       if (test(item)) return true;
-  } else if (PyList_Check(value.get()) || PyTuple_Check(value.get())) {
+  } else if (is_list_or_tuple(value)) {
     for (const Object& item : iterate(value))
       if (test(item)) return true;
   }

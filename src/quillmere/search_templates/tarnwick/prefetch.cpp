@@ -25,7 +25,7 @@ void extend(Ref list, Ref items) {
 Function<Object(Ref)> graph_children{"_graph_children(graph: Any) -> list[Any] | tuple[Any, ...]",
                                      [](Ref graph) {
   Object children = field(graph, "children"_n, None);
-  if (PyList_Check(children.get()) || PyTuple_Check(children.get())) return children;
+  if (is_list_or_tuple(children)) return children;
   return make_tuple();
 }};
 

@@ -70,9 +70,7 @@ extern Function<void(Ref, Ref)> attach_attempt_transmissions;
 inline bool is_filled_mapping(Ref value) { return is_mapping(value) && value.size() > 0; }
 
 // An integer or a float; a boolean is neither.
-inline bool is_number(Ref value) {
-  return PyFloat_Check(value.get()) || (PyLong_Check(value.get()) && !PyBool_Check(value.get()));
-}
+inline bool is_number(Ref value) { return PyFloat_Check(value.get()) || is_integer(value); }
 
 // An integer that counts something; a boolean does not.
 bool is_count(Ref value);

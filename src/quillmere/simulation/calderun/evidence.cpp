@@ -6,9 +6,7 @@
 
 namespace calderun {
 
-bool is_count(Ref value) {
-  return PyLong_Check(value.get()) && !PyBool_Check(value.get()) && saturated(value) >= 0;
-}
+bool is_count(Ref value) { return is_integer(value) && saturated(value) >= 0; }
 
 Function<std::pair<Object, bool>(Ref)> reason_value{
     "_reason_value(value: Any) -> tuple[str | None, bool]",
@@ -50,7 +48,7 @@ Function<bool(Ref)> has_integrity_marker{"_evidence_has_integrity_marker(value: 
   if (is_mapping(value)) {
     for (const auto [key, item] : entries(value))
       if (has_integrity_marker(key) || has_integrity_marker(item)) return true;
-  } else if (PyList_Check(value.get()) || PyTuple_Check(value.get())) {
+  } else if (is_list_or_tuple(value)) {
     for (const Object& item : iterate(value))
       if (has_integrity_marker(item)) return true;
   }

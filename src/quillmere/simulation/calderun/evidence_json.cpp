@@ -65,7 +65,7 @@ Function<Object(Ref)> json_ready{
     return to_object(std::isnan(number) ? "NaN" : number > 0 ? "Infinity" : "-Infinity");
   }
   if (is_mapping(value)) return ready_mapping(value);
-  if (PyList_Check(value.get()) || PyTuple_Check(value.get())) return ready_items(value);
+  if (is_list_or_tuple(value)) return ready_items(value);
   return value;
 }};
 
