@@ -76,4 +76,10 @@ auto attempt(std::initializer_list<PyObject*> kinds, Act act) -> std::optional<d
   }
 }
 
+// What `read` makes of a value that a caller gave, or nothing when it is not of a readable kind.
+template <class Read>
+auto if_readable(Read read) {
+  return attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, read);
+}
+
 }  // namespace host

@@ -39,8 +39,7 @@ std::optional<AnalyticsEntry> read_grouped_row(Ref row) {
   const Object group = row.attr_or("group_key"_n, None);
   const Object windows = row.attr_or("windows"_n, None);
   if (!group.truth() || !windows.truth()) return std::nullopt;
-  if ((!PyList_Check(group.get()) && !PyTuple_Check(group.get())) || group.size() != 2)
-    return std::nullopt;
+  if (!is_list_or_tuple(group) || group.size() != 2) return std::nullopt;
 
   const Object zero = to_object(0);
   AnalyticsEntry entry{1, {}, {}, 0.0, zero};
@@ -130,8 +129,7 @@ Function<Object(Ref)> analytics_entries{"_halvaric_analytics_entries(analytics)"
 
 Function<Object(Ref)> valid_names{"_halvaric_valid_names(names)", [](Ref names) {
   const Object valid = make_list();
-  if (!PyList_Check(names.get()) && !PyTuple_Check(names.get()) && !PyAnySet_Check(names.get()))
-    return valid;
+  if (!is_list_or_tuple(names) && !PyAnySet_Check(names.get())) return valid;
   long long left = max_names_per_row;
   for (const Object& name : iterate(names)) {
     if (left-- <= 0) break;

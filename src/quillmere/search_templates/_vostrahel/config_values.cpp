@@ -24,8 +24,6 @@ Object labelled(Ref name) { return text("config param ", to_repr(name)); }
 
 Object child(Ref type, Ref value) { return make_dict("type"_k = type, "node"_k = value); }
 
-bool is_integer(Ref value) { return PyLong_Check(value.get()) && !PyBool_Check(value.get()); }
-
 bool admits_zero(Ref parameter) {
   const auto [has_min, min, has_max, max, valid] = numeric_bounds(parameter);
   return valid && has_min && *min <= 0.0;

@@ -5,12 +5,6 @@
 
 namespace vostrahel {
 
-// What `read` returns, or nothing when a value cannot be read as a number.
-template <class Read>
-auto if_readable(Read read) {
-  return host::attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, read);
-}
-
 host::Ref real_zero();  // 0.0
 
 extern host::Function<bool(host::Ref)> is_finite_number;

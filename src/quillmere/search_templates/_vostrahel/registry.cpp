@@ -66,7 +66,7 @@ Function<Object(Ref)> schema_param_list{"_halvaric_schema_param_list(schema)", [
   };
   if (PyDict_Check(schema.get())) {
     for (const auto [key, declaration] : entries(schema)) keep(read_parameter(declaration, key));
-  } else if (PyList_Check(schema.get()) || PyTuple_Check(schema.get())) {
+  } else if (is_list_or_tuple(schema)) {
     long long index = 0;
     for (const Object& declaration : iterate(schema)) keep(read_parameter_at(index++, declaration));
   }

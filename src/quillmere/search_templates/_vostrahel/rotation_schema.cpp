@@ -33,7 +33,7 @@ Function<Answer(Ref, Ref)> schema_params{"_halvaric_schema_params(schema, node_l
                                          [](Ref schema, Ref node_limit) -> Answer {
   if (schema.is_none()) return no_params("rotation metadata missing param_schema"_n);
   const bool named = PyDict_Check(schema.get());
-  if (!named && !PyList_Check(schema.get()) && !PyTuple_Check(schema.get()))
+  if (!named && !is_list_or_tuple(schema))
     return no_params(
         text("unsupported param_schema container ", Ref{schema.type()}.attr("__name__"_n)));
 

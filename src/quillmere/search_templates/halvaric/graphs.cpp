@@ -120,8 +120,7 @@ class Graphs final : public Steps {
     const auto read = [this] {
       return support("_halvaric_required_era_value"_n, context_, "max_depth");
     };
-    const auto depth = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
-                               [&] { return to_int(read()); });
+    const auto depth = if_readable([&] { return to_int(read()); });
     if (!depth) {
       refuse("halvaric disabled: invalid max_depth %r", read());
       return {};

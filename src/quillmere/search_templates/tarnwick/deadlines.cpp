@@ -15,7 +15,7 @@ Function<bool(double, double, Ref)> deadline_reached_with_observation_slop{
     "_deadline_reached_with_observation_slop(now: float, deadline: float, "
     "timeout_seconds: float) -> bool",
     [](double now, double deadline, Ref timeout_seconds) {
-  const double budget = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, [&] {
+  const double budget = if_readable([&] {
     return to_double(timeout_seconds);
   }).value_or(seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
   const double fraction = seconds("_DEADLINE_OBSERVATION_SLOP_FRACTION"_n);

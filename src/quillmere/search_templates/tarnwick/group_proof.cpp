@@ -87,7 +87,7 @@ Function<Object(Ref, double, Ref, Ref)> ended_process_groups{
   const std::set<long long> groups = requested(process_group_ids);
   if (groups.empty() || monotonic() >= deadline) return make_set();
 
-  const auto anchors = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, [&] {
+  const auto anchors = if_readable([&] {
     return retained_anchors(owned_process_groups, groups);
   }).value_or(std::nullopt);
   if (!anchors) return make_set();

@@ -60,9 +60,7 @@ std::optional<long long> pid_from(std::string_view name) {
 
 Function<Object(Ref, Ref)> parse_stat{"_parse_linux_proc_stat_process_group(stat, *, expected_pid)",
                                       [](Ref stat, Ref expected_pid) {
-  return attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, [&] {
-    return identity_in(utf8(stat), expected_pid);
-  }).value_or(None);
+  return if_readable([&] { return identity_in(utf8(stat), expected_pid); }).value_or(None);
 }};
 
 Function<Object(Ref, Ref)> read_process_identity{

@@ -56,8 +56,7 @@ Function<bool(Ref, double, Ref)> reaped_anchor_proves_group_terminal{
     [](Ref owned_process_group, double deadline, Ref leader_exit_observed) {
   if (monotonic() >= deadline) return false;
   const Object id = owned_process_group.attr("process_group_id"_n);
-  const auto group = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
-                             [&] { return to_integer(to_int(id)); });
+  const auto group = if_readable([&] { return to_integer(to_int(id)); });
   if (!group) return false;
   if (on_darwin()) return is_gone_before(deadline, *group, leader_exit_observed.is(Py_True));
   return on_linux() && !groups_without_live_member({*group}).empty();

@@ -88,8 +88,7 @@ Signalled send(Ref pid, Ref signal, const char* failure) {
 
 // The sleep of a watchdog, or nothing when the candidate has to run without one.
 std::optional<double> usable_budget(Ref timeout) {
-  const auto budget = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
-                              [&] { return to_double(timeout); });
+  const auto budget = if_readable([&] { return to_double(timeout); });
   if (!budget) return std::nullopt;
   return *budget > 0.001 ? *budget : 0.001;
 }

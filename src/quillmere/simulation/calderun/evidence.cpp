@@ -32,8 +32,7 @@ Function<std::pair<Object, bool>(Ref)> evidence_mapping{
 Function<std::optional<double>(Ref)> finite_evidence_number{
     "_finite_evidence_number(value: Any) -> float | None", [](Ref value) -> std::optional<double> {
   if (!is_number(value)) return std::nullopt;
-  const auto number = attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError},
-                              [value] { return to_double(value); });
+  const auto number = if_readable([value] { return to_double(value); });
   return number && std::isfinite(*number) ? number : std::nullopt;
 }};
 
