@@ -8,6 +8,29 @@ namespace calderun {
 
 using namespace host;
 
+// The module's names that its files read; module.cpp gives them their values.
+inline const Global contract_error{"AttemptContractError"};
+inline const Global inventory_version{"ATTEMPT_INVENTORY_VERSION"};
+inline const Global classification_version{"EVALUATION_CLASSIFICATION_VERSION"};
+inline const Global most_attempts{"MAX_ATTEMPT_READ_LIMIT"};
+inline const Global limit_error{"_ATTEMPT_READ_LIMIT_ERROR"};
+inline const Global attempt_columns{"ATTEMPT_READ_COLUMNS"};
+inline const Global transmission_columns{"ATTEMPT_TRANSMISSION_READ_COLUMNS"};
+inline const Global terminal_dispositions{"_TERMINAL_DISPOSITIONS"};
+inline const Global threshold_verdicts{"_THRESHOLD_VERDICTS"};
+inline const Global count_fields{"_COUNT_FIELDS"};
+inline const Global core_stats_fields{"_CORE_BACKTEST_STATS_FIELDS"};
+inline const Global tracking_stats_fields{"_TRACKING_STATS_FIELDS"};
+inline const Global typed_rejection_components{"_TYPED_EXPECTED_REJECTION_COMPONENTS"};
+inline const Global threshold_rejection_components{"_COMPONENT_THRESHOLD_REJECTIONS"};
+inline const Global mi_rejection_subtypes{"_PNL_MI_REJECTION_SUBTYPES"};
+inline const Global runtime_failure_reasons{"_RUNTIME_FAILURE_REASONS"};
+inline const Global integrity_failure_reasons{"_INTEGRITY_FAILURE_REASONS"};
+inline const Global fixed_contracts{"_FIXED_THRESHOLD_EVIDENCE_CONTRACTS"};
+inline const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
+extern const Record persisted_outcome;
+extern const Record threshold_proof;
+
 // evidence_json.cpp
 extern Function<Object(Ref)> json_ready;
 extern Function<Object(Ref)> json_text;
@@ -85,7 +108,7 @@ inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }
 // Refuses an attempt whose evidence is incomplete or incoherent.
 template <class... A>
 [[noreturn]] void refuse(const A&... message) {
-  raise(bound("AttemptContractError"_n).get(), message...);
+  raise(contract_error.get().get(), message...);
 }
 
 }  // namespace calderun

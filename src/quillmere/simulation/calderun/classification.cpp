@@ -6,14 +6,6 @@
 namespace calderun {
 namespace {
 
-const Global mi_rejection_subtypes{"_PNL_MI_REJECTION_SUBTYPES"};
-const Global runtime_failure_reasons{"_RUNTIME_FAILURE_REASONS"};
-const Global integrity_failure_reasons{"_INTEGRITY_FAILURE_REASONS"};
-const Global typed_rejection_components{"_TYPED_EXPECTED_REJECTION_COMPONENTS"};
-const Global threshold_rejection_components{"_COMPONENT_THRESHOLD_REJECTIONS"};
-const Global classification_version{"EVALUATION_CLASSIFICATION_VERSION"};
-const Global persisted_outcome{"PersistedEvaluationOutcome"};
-
 struct Evidence {
   Object rejection;  // the two reasons, stripped, or None
   Object failure;

@@ -5,12 +5,6 @@
 namespace calderun {
 namespace {
 
-const Global core_stats_fields{"_CORE_BACKTEST_STATS_FIELDS"};
-const Global tracking_stats_fields{"_TRACKING_STATS_FIELDS"};
-const Global terminal_dispositions{"_TERMINAL_DISPOSITIONS"};
-const Global inventory_version{"ATTEMPT_INVENTORY_VERSION"};
-const Global count_fields{"_COUNT_FIELDS"};
-
 void refuse_missing_fields(Ref label, Ref stats, const Global& fields) {
   const Object missing = make_list();
   for (const Object& field : iterate(fields.get()))

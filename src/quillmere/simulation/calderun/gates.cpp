@@ -6,9 +6,6 @@
 namespace calderun {
 namespace {
 
-const Global threshold_verdicts{"_THRESHOLD_VERDICTS"};
-const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
-
 constexpr const char* verdict_names[] = {"stats_verdict", "correlation_verdict", "mi_verdict"};
 constexpr const char* gate_names[] = {"stats", "correlation", "pnl_mi"};
 

@@ -6,9 +6,6 @@
 namespace calderun {
 namespace {
 
-const Global inventory_version{"ATTEMPT_INVENTORY_VERSION"};
-const Global count_fields{"_COUNT_FIELDS"};
-
 bool is_series(Ref value) {
   return is_sequence(value) && !is_text(value) && !PyBytes_Check(value.get()) &&
          !PyByteArray_Check(value.get());

@@ -4,14 +4,19 @@
 
 using namespace calderun;
 
-namespace {
-
-const Record persisted_outcome{
+const Record calderun::persisted_outcome{
     "PersistedEvaluationOutcome(terminal_disposition: str, failure_category: str | None, "
     "classification_source: str, classification_version: str, timed_out: bool, "
     "outcome_bucket: str)\n"
     "Trusted low-cardinality classification persisted beside an evaluation.",
     {.frozen = true}};
+
+const Record calderun::threshold_proof{
+    "_NormalizedThresholdProof(reason: str, metric: str, gate: str, comparator: str, "
+    "value: float, threshold: float)",
+    {.frozen = true}};
+
+namespace {
 
 const Record threshold_contract{
     "_ThresholdEvidenceContract(canonical_metric: str, allowed_metrics: frozenset[str], "
@@ -19,66 +24,57 @@ const Record threshold_contract{
     "exact_rejection_comparator: str | None = None)",
     {.frozen = true}};
 
-const Record threshold_proof{
-    "_NormalizedThresholdProof(reason: str, metric: str, gate: str, comparator: str, "
-    "value: float, threshold: float)",
-    {.frozen = true}};
-
-void bind_stored_columns(Module& module) {
-  module.set(
-      "ATTEMPT_READ_COLUMNS",
-      make_tuple("attempt_id", "product_run_id", "ordinal", "source_path", "eval_type", "algorithm",
-                 "rotation_identifier", "graph_json", "expression_identity", "era_number",
-                 "market_id", "data_shape_json", "lifecycle_state", "created_at", "dispatched_at",
-                 "backtest_started_at", "finalized_at", "terminal_disposition",
-                 "backtest_completed", "generated_stats_json", "candidate_stats_json",
-                 "stats_construction_blocker_json", "expected_columns_json",
-                 "per_column_inventory_json", "inventory_version", "threshold_gate_json",
-                 "failure_category", "failure_reason", "failure_detail_json",
-                 "classification_source", "classification_version", "eval_id", "sim_id",
-                 "prepared_submission_payload_json", "submission_id", "submission_disposition"));
-  module.set("ATTEMPT_TRANSMISSION_READ_COLUMNS",
-             make_tuple("attempt_id", "transmission_ordinal", "method", "url", "body_text",
-                        "transmitted_at"));
+void bind_stored_columns() {
+  attempt_columns.set(make_tuple(
+      "attempt_id", "product_run_id", "ordinal", "source_path", "eval_type", "algorithm",
+      "rotation_identifier", "graph_json", "expression_identity", "era_number", "market_id",
+      "data_shape_json", "lifecycle_state", "created_at", "dispatched_at", "backtest_started_at",
+      "finalized_at", "terminal_disposition", "backtest_completed", "generated_stats_json",
+      "candidate_stats_json", "stats_construction_blocker_json", "expected_columns_json",
+      "per_column_inventory_json", "inventory_version", "threshold_gate_json", "failure_category",
+      "failure_reason", "failure_detail_json", "classification_source", "classification_version",
+      "eval_id", "sim_id", "prepared_submission_payload_json", "submission_id",
+      "submission_disposition"));
+  transmission_columns.set(make_tuple("attempt_id", "transmission_ordinal", "method", "url",
+                                      "body_text", "transmitted_at"));
 }
 
-void bind_finalization_tables(Module& module) {
-  module.set("_TERMINAL_DISPOSITIONS",
-             make_frozen_set("accepted", "pending", "threshold_rejected", "validation_failed",
-                             "backtest_failed", "cancelled", "resource_blocked", "operator_blocked",
-                             "submission_rejected", "submission_failed"));
-  module.set("_THRESHOLD_VERDICTS", make_frozen_set("pass", "reject", "skipped", "blocked"));
-  module.set("_COUNT_FIELDS", make_tuple("finite_count", "nonfinite_count", "null_count",
-                                         "malformed_count", "truncated_count", "stale_count"));
-  module.set("_CORE_BACKTEST_STATS_FIELDS",
-             make_frozen_set("sharpe", "returns", "turnover", "drawdown", "delta_exposure",
-                             "max_weight", "quality_score", "correlation"));
-  module.set("_TRACKING_STATS_FIELDS",
-             evaluate("_CORE_BACKTEST_STATS_FIELDS | {'lunestrom', 'custom_stats'}"));
+void bind_finalization_tables() {
+  terminal_dispositions.set(make_frozen_set("accepted", "pending", "threshold_rejected",
+                                            "validation_failed", "backtest_failed", "cancelled",
+                                            "resource_blocked", "operator_blocked",
+                                            "submission_rejected", "submission_failed"));
+  threshold_verdicts.set(make_frozen_set("pass", "reject", "skipped", "blocked"));
+  count_fields.set(make_tuple("finite_count", "nonfinite_count", "null_count", "malformed_count",
+                              "truncated_count", "stale_count"));
+  core_stats_fields.set(make_frozen_set("sharpe", "returns", "turnover", "drawdown",
+                                        "delta_exposure", "max_weight", "quality_score",
+                                        "correlation"));
+  tracking_stats_fields.set(
+      evaluate("_CORE_BACKTEST_STATS_FIELDS | {'lunestrom', 'custom_stats'}"));
 }
 
-void bind_rejection_components(Module& module) {
-  module.set("_TYPED_EXPECTED_REJECTION_COMPONENTS",
-             make_dict("invalid_weights"_k = "stats_verdict",
-                       "correlation_difference_detected"_k = "correlation_verdict",
-                       "marginal_improvement_gate_difference_detected"_k = "mi_verdict",
-                       "insufficient_weights_marginal_improvement"_k = "mi_verdict"));
-  module.set("_COMPONENT_THRESHOLD_REJECTIONS",
-             make_dict("correlation"_k = "correlation_verdict",
-                       "correlation_above_threshold"_k = "correlation_verdict",
-                       "correlation_exceeded"_k = "correlation_verdict", "pnl_mi"_k = "mi_verdict",
-                       "pnl_mi_below_threshold"_k = "mi_verdict"));
-  module.set("_PNL_MI_REJECTION_SUBTYPES", make_frozen_set("pnl_mi_below_threshold"));
+void bind_rejection_components() {
+  typed_rejection_components.set(
+      make_dict("invalid_weights"_k = "stats_verdict",
+                "correlation_difference_detected"_k = "correlation_verdict",
+                "marginal_improvement_gate_difference_detected"_k = "mi_verdict",
+                "insufficient_weights_marginal_improvement"_k = "mi_verdict"));
+  threshold_rejection_components.set(
+      make_dict("correlation"_k = "correlation_verdict",
+                "correlation_above_threshold"_k = "correlation_verdict",
+                "correlation_exceeded"_k = "correlation_verdict", "pnl_mi"_k = "mi_verdict",
+                "pnl_mi_below_threshold"_k = "mi_verdict"));
+  mi_rejection_subtypes.set(make_frozen_set("pnl_mi_below_threshold"));
 }
 
-void bind_failure_reasons(Module& module) {
-  module.set("_RUNTIME_FAILURE_REASONS",
-             make_frozen_set("agent_pool_pnl_sync_missing", "backtest_stats_failed_without_detail",
-                             "backtester_unavailable", "evaluate_exception",
-                             "evaluate_expression_failed", "missing_is_correlation",
-                             "missing_is_pnl_mi", "sdk_runtime_not_ready", "worker_timeout"));
-  module.set("_INTEGRITY_FAILURE_REASONS",
-             make_frozen_set("failure_marked_tampering", "stats_mismatch", "tampering"));
+void bind_failure_reasons() {
+  runtime_failure_reasons.set(make_frozen_set(
+      "agent_pool_pnl_sync_missing", "backtest_stats_failed_without_detail",
+      "backtester_unavailable", "evaluate_exception", "evaluate_expression_failed",
+      "missing_is_correlation", "missing_is_pnl_mi", "sdk_runtime_not_ready", "worker_timeout"));
+  integrity_failure_reasons.set(
+      make_frozen_set("failure_marked_tampering", "stats_mismatch", "tampering"));
 }
 
 void bind_threshold_contracts(Module& module) {
@@ -112,9 +108,8 @@ void bind_threshold_contracts(Module& module) {
        {"pnl_mi", "pnl_mi_below_threshold", "marginal_improvement_gate_difference_detected",
         "insufficient_weights_marginal_improvement"})
     contracts.set_item(reason, mi);
-  module.set("_FIXED_THRESHOLD_EVIDENCE_CONTRACTS", contracts);
-  module.set("_INVERSE_THRESHOLD_COMPARATORS",
-             evaluate("{'<': '>=', '<=': '>', '>': '<=', '>=': '<'}"));
+  fixed_contracts.set(contracts);
+  inverse_comparators.set(evaluate("{'<': '>=', '<=': '>', '>': '<=', '>=': '<'}"));
 }
 
 }  // namespace
@@ -131,22 +126,20 @@ HOST_MODULE(calderun,
   module.imports_from("dataclasses", "dataclass");
   module.imports_from("typing", "Any");
 
-  module.set("ATTEMPT_INVENTORY_VERSION", "quillmere-attempt-columns/v1");
+  inventory_version.set("quillmere-attempt-columns/v1");
   module.set("ATTEMPT_CLASSIFICATION_VERSION", "quillmere-attempt-classification/v2");
-  module.set("EVALUATION_CLASSIFICATION_VERSION", "quillmere-evaluation-outcome/v2");
-  module.set("MAX_ATTEMPT_READ_LIMIT", 100);
-  bind_stored_columns(module);
-  module.set("_ATTEMPT_READ_LIMIT_ERROR",
-             evaluate("f'limit must be an integer from 1 through {MAX_ATTEMPT_READ_LIMIT}'"));
-  bind_finalization_tables(module);
-  module.set("AttemptContractError",
-             ClassBody{"AttemptContractError",
-                       "Raised when an attempt would be persisted with incomplete evidence."}
-                 .make({PyExc_ValueError}));
+  classification_version.set("quillmere-evaluation-outcome/v2");
+  most_attempts.set(100);
+  bind_stored_columns();
+  limit_error.set(evaluate("f'limit must be an integer from 1 through {MAX_ATTEMPT_READ_LIMIT}'"));
+  bind_finalization_tables();
+  contract_error.set(ClassBody{
+      "AttemptContractError", "Raised when an attempt would be persisted with incomplete evidence."}
+                         .make({PyExc_ValueError}));
   module.bind(persisted_outcome, threshold_contract, threshold_proof);
-  bind_rejection_components(module);
+  bind_rejection_components();
   module.bind(is_coherent_reason_pair);
-  bind_failure_reasons(module);
+  bind_failure_reasons();
   bind_threshold_contracts(module);
 
   module.bind(reason_value, evidence_mapping, finite_evidence_number, has_integrity_marker,

@@ -6,10 +6,6 @@
 namespace calderun {
 namespace {
 
-const Global fixed_contracts{"_FIXED_THRESHOLD_EVIDENCE_CONTRACTS"};
-const Global inverse_comparators{"_INVERSE_THRESHOLD_COMPARATORS"};
-const Global threshold_proof{"_NormalizedThresholdProof"};
-
 // How the rejection reasons of a gate whose name is built at run time end, below its threshold and
 // above it.
 struct Endings {

@@ -7,11 +7,6 @@
 namespace calderun {
 namespace {
 
-const Global most_attempts{"MAX_ATTEMPT_READ_LIMIT"};
-const Global limit_error{"_ATTEMPT_READ_LIMIT_ERROR"};
-const Global attempt_columns{"ATTEMPT_READ_COLUMNS"};
-const Global transmission_columns{"ATTEMPT_TRANSMISSION_READ_COLUMNS"};
-
 [[noreturn]] void refuse_limit() { raise(PyExc_ValueError, limit_error.get()); }
 
 // A stored row as a new dictionary. A row without names of its own has the values of `columns`;
