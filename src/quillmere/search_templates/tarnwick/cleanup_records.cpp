@@ -1,7 +1,6 @@
 #include "cleanup_records.hpp"
 
 #include "outside.hpp"
-#include "owned_worker.hpp"
 
 using namespace host;
 
@@ -65,6 +64,12 @@ Object name_of(Ref process) {
 
 Function<Object(Ref)> process_label{"_process_label(process)", [](Ref process) {
   return text(name_of(process), " (pid=", to_repr(process.attr_or("pid"_n, None)), ")");
+}};
+
+bool is_owned_worker(Ref process) { return process.isinstance(bound("_OwnedWorkerProcess"_n)); }
+
+Function<bool(Ref)> is_process_started{"_is_process_started(process)", [](Ref process) {
+  return !process.attr_or("pid"_n, None).is_none();
 }};
 
 Function<Object(Ref)> process_cleanup_authority{"_process_cleanup_authority(process)",

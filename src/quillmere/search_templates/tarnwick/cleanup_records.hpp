@@ -21,6 +21,10 @@ host::Object name_of(host::Ref process);  // its own, or that of its type
 // "NAME (pid=PID)"
 extern host::Function<host::Object(host::Ref)> process_label;
 
+bool is_owned_worker(host::Ref process);
+
+extern host::Function<bool(host::Ref)> is_process_started;
+
 // The one record of what is known about a worker, and its lock. Whoever observes, signals, waits
 // for, collects or closes the worker holds that lock.
 extern host::Function<host::Object(host::Ref)> process_cleanup_authority;

@@ -1,0 +1,32 @@
+#include "batch/callbacks.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+bool is_stop_requested(Ref config) {
+  const Object stop_requested = config.attr("stop_requested"_n);
+  return is_callable(stop_requested) && stop_requested().truth();
+}
+
+void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate) {
+  const Object callback = config.attr("pre_dispatch_callback"_n);
+  if (is_callable(callback))
+    callback(make_dict("event"_k = "dispatch", "position"_k = position, "attempt"_k = attempt,
+                       "candidate_index"_k = candidate.attr("candidate_index"_n),
+                       "candidate"_k = candidate));
+}
+
+void send_event(Ref config, Ref event) {
+  call_back(config, "lifecycle_callback"_n, event);
+  try {
+    call_back(config, "progress_callback"_n, event);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_Exception)) error.rethrow();
+    bound("logger"_n)
+        .call("debug"_n, "process evaluation progress callback failed", "exc_info"_k = true);
+  }
+}
+
+}  // namespace tarnwick

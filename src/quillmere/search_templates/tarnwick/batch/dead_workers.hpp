@@ -1,0 +1,21 @@
+// Workers that have ended by themselves or were killed: each is charged to the candidate that it
+// was running, and replaced.
+#pragma once
+
+#include "batch/batch.hpp"
+
+namespace tarnwick {
+
+struct EndedWorker {
+  host::Object process;
+  host::Object exitcode;
+};
+
+// The workers whose end was not handled yet.
+std::vector<EndedWorker> ended_workers(const Batch& batch);
+
+// To be called when everything is read that these workers had said. Whether any was handled, or a
+// stop was requested.
+bool handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended);
+
+}  // namespace tarnwick

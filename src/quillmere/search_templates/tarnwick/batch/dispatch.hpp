@@ -1,0 +1,33 @@
+// Hands candidates to the workers, a few for each at a time, and tells the caller what happens.
+#pragma once
+
+#include "batch/batch.hpp"
+#include "batch/callbacks.hpp"
+
+namespace tarnwick {
+
+bool stop_if_requested(Batch& batch);  // a stop leaves nothing pending
+
+// Progress of any kind gives the batch a new budget of idleness.
+void note_progress(Batch& batch);
+
+// Queues the job of an attempt: a candidate's first, or a retry.
+void dispatch_candidate(Batch& batch, long long position, long long attempt);
+
+// Sends first attempts in order, as far as the window allows.
+void top_up_dispatch(Batch& batch);
+
+void log_dispatch_progress(Batch& batch);
+
+// The candidates whose jobs wait for a worker, lowest first.
+std::vector<long long> waiting_positions(const Batch& batch);
+
+template <class... T>
+void emit_progress(const Batch& batch, const char* event, const Attempt& attempt,
+                   const host::KeywordArgument<T>&... more) {
+  send_event(batch.config, event,
+             {.pending_count = batch.pending.size(), .worker_count = batch.worker_count}, attempt,
+             more...);
+}
+
+}  // namespace tarnwick

@@ -1,0 +1,66 @@
+#include "batch/memory_ceiling.hpp"
+
+#include "batch/dispatch.hpp"
+#include "batch/worker_count.hpp"
+#include "batch/worker_pool.hpp"
+#include "outside.hpp"
+#include "records.hpp"
+
+#include <algorithm>
+
+using namespace host;
+
+namespace tarnwick {
+
+Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail{
+    "_format_worker_memory_breach_detail(*, worker_pid: int, candidate_index: int | None, "
+    "resident_bytes: int, limit_bytes: int) -> str",
+    [](Ref worker_pid, Ref candidate_index, long long resident_bytes, long long limit_bytes) {
+  const auto gib = [](long long bytes) { return format_gib(to_object(bytes)); };
+  return text("worker memory limit exceeded: worker_pid=", worker_pid,
+              "; candidate_index=", candidate_index, "; resident=", gib(resident_bytes),
+              "; limit=", gib(limit_bytes),
+              "; over_by=", gib(std::max(0LL, resident_bytes - limit_bytes)));
+}};
+
+namespace {
+
+[[noreturn]] void handle_memory_breach(Batch& batch, ActiveJob job, long long resident) {
+  const Object candidate_index = batch.candidate_index(job.position);
+  const Object detail = format_worker_memory_breach_detail(
+      to_object(job.worker_pid), candidate_index, resident, batch.worker_memory_limit_bytes);
+  bound("logger"_n).call("error"_n, "process evaluation killing worker over its limit: %s", detail);
+  batch.pending.erase(job.position);
+  end_worker(batch, process_for_pid(batch, job.worker_pid));
+
+  const Object reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n);
+  emit_progress(batch, "error",
+                {job.position, batch.attempts[job.position], candidate_index,
+                 to_object(job.worker_pid), batch.candidate_list[job.position]},
+                "error"_k = detail, "failure_reason"_k = reason, "retrying"_k = false);
+  terminate_batch_before_failure(batch);
+  raise_evaluation_error({.terminal_reason = reason,
+                          .failure_count = to_object(1),
+                          .candidate_index = candidate_index,
+                          .detail = detail});
+}
+
+}  // namespace
+
+void enforce_worker_memory_limit(Batch& batch) {
+  const double begin = monotonic();
+  if (begin < batch.next_memory_reading) return;
+  for (const ActiveJob& job : batch.active_by_pid) {
+    if (!batch.pending.contains(job.position)) continue;
+    const Object resident = bound("process_rss_bytes"_n)(job.worker_pid);
+    if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
+    handle_memory_breach(batch, job, to_integer(resident));
+  }
+  // Reading takes longer than handling an answer does. It gets a tenth of the time, and after a
+  // whole wait without an answer it is always due.
+  const double end = monotonic();
+  batch.next_memory_reading =
+      end + std::min(10.0 * (end - begin), seconds("_RESULT_QUEUE_POLL_SECONDS"_n));
+}
+
+}  // namespace tarnwick

@@ -1,0 +1,20 @@
+// One cleanup signal to one worker: to its whole group, after proof that the group is still the
+// worker's, or to the process alone when it has no group.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace tarnwick {
+
+// (process, signal, owned group or None): True when delivered, False when the target was already
+// gone; ProcessCleanupError when it failed or the group may be another's by now.
+extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> signal_process_or_group;
+
+// The same for a caller that has only the process.
+extern host::Function<host::Object(host::Ref, host::Ref)> signal_process;
+
+// Whether a group whose anchor has ended is proven gone, within the usual time and with what is
+// known of the group's leader.
+bool is_proved_terminal(host::Ref leader, host::Ref owned_process_group);
+
+}  // namespace tarnwick

@@ -1,0 +1,166 @@
+#include "cleanup/owned_worker.hpp"
+
+#include "cleanup/terminate_and_join.hpp"
+#include "cleanup_records.hpp"
+#include "groups/groups.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+constexpr double first_cleanup_seconds = 0.2;
+
+// What a member works on: the host's process object and what is known about it.
+struct Worker {
+  explicit Worker(Ref self)
+      : process(self.attr("_process"_n)), authority(self.attr("_cleanup_authority"_n)) {}
+
+  bool knows(Ref fact) const { return authority.attr(fact).truth(); }
+
+  Object process;
+  Object authority;
+};
+
+// The same with the worker's lock held.
+struct LockedWorker : Worker {
+  explicit LockedWorker(Ref self) : Worker(self), lock(authority.attr("lock"_n)) {}
+
+  Locked lock;
+};
+
+Method<void(Ref, Ref, Ref)> init{"_OwnedWorkerProcess.__init__(self, process, context)",
+                                 [](Ref self, Ref process, Ref context) {
+  self.set_attr("_process"_n, process);
+  self.set_attr("_cleanup_authority"_n,
+                process_cleanup_authority_record(process, context,
+                                                 "process_pid"_k = process.attr_or("pid"_n, None)));
+}};
+
+Method<Object(Ref, Ref, Ref)> adopt_started_for_test{
+    "_OwnedWorkerProcess.adopt_started_for_test(cls, process, context)",
+    [](Ref type, Ref process, Ref context) {
+  const Object self = type(process, context);
+  const LockedWorker worker{self};
+  capture_managed_process_group(self, true);
+  return self;
+}};
+
+Method<Object(Ref)> pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
+  const Worker worker{self};
+  const Object recorded = worker.authority.attr("process_pid"_n);
+  return recorded.is_none() ? worker.process.attr_or("pid"_n, None) : recorded;
+}};
+
+Method<Object(Ref)> name{"_OwnedWorkerProcess.name(self)",
+                         [](Ref self) { return name_of(self.attr("_process"_n)); }};
+
+Method<Object(Ref)> sentinel{"_OwnedWorkerProcess.sentinel(self)",
+                             [](Ref self) { return self.attr("_process"_n).attr("sentinel"_n); }};
+
+Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return worker.authority.attr("process_exitcode"_n);
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
+  return exitcode;
+}};
+
+// Ends a worker whose group could not be secured, and then tells why it could not.
+[[noreturn]] void give_up(Ref self, const Caught& setup) {
+  Object result;
+  try {
+    result = terminate_patiently(self, to_object(first_cleanup_seconds),
+                                 bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+  } catch (const Error&) {
+    const Caught cleanup;
+    if (!cleanup.is(bound("ProcessCleanupError"_n))) cleanup.rethrow();
+    cleanup.value().call("add_note"_n, text("worker ownership setup also failed: ", setup.value()));
+    raise_from(setup.value(), cleanup.value());
+  }
+  if (!setup.is(PyExc_Exception)) setup.rethrow();
+
+  const Object error = bound("ProcessCleanupError"_n);
+  if (setup.is(error))
+    raise_from(setup.value(),
+               error(setup.value().attr("failures"_n),
+                     "reasons"_k = setup.value().attr("reasons"_n), "cleanup_result"_k = result));
+  const Object reason =
+      text("could not complete worker ownership setup for ", self.attr("name"_n), ": ",
+           Ref{setup.value().type()}.attr("__name__"_n), ": ", setup.value());
+  raise_from(setup.value(),
+             error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
+}
+
+Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  worker.process.call("start"_n);
+  worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
+  try {
+    capture_managed_process_group(self, true);
+  } catch (const Error&) {
+    give_up(self, Caught{});
+  }
+}};
+
+Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n) || worker.knows("cleanup_complete"_n)) return false;
+  if (self.attr("pid"_n).is_none()) return false;
+  // Asking the host would collect an ended leader and free its group's id.
+  if (!worker.authority.attr("owned_process_group"_n).is_none()) return true;
+  return worker.process.call("is_alive"_n).truth();
+}};
+
+Method<void(Ref, Ref)> join{"_OwnedWorkerProcess.join(self, timeout=None)",
+                            [](Ref self, Ref timeout) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return;
+  worker.process.call("join"_n, "timeout"_k = timeout);
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
+}};
+
+Method<void(Ref)> close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  if (worker.knows("process_closed"_n)) return;
+  const Object exitcode = worker.process.attr("exitcode"_n);
+  if (exitcode.is_none()) raise(PyExc_ValueError, self.attr("name"_n), " is still alive");
+  // Not known yet when the start was interrupted, and not to be had from a closed process.
+  worker.authority.set_attr("process_pid"_n, self.attr("pid"_n));
+  worker.process.call("close"_n);
+  record_exit(worker.authority, exitcode);
+  worker.authority.set_attr("process_closed"_n, true);
+}};
+
+Method<void(Ref)> terminate{"_OwnedWorkerProcess.terminate(self)",
+                            [](Ref self) { LockedWorker{self}.process.call("terminate"_n); }};
+
+Method<void(Ref)> kill_process{"_OwnedWorkerProcess.kill(self)",
+                               [](Ref self) { LockedWorker{self}.process.call("kill"_n); }};
+
+// Everything else is the host's process object's own.
+Method<Object(Ref, Ref)> getattr{"_OwnedWorkerProcess.__getattr__(self, name)",
+                                 [](Ref self, Ref name) {
+  // Not `self._process`: on an instance that is still being copied that would come back here.
+  const Object process = Object::take(PyObject_GenericGetAttr(self.get(), "_process"_n.get()));
+  return process.attr(name);
+}};
+
+}  // namespace
+
+Object make_owned_worker_class() {
+  return ClassBody{"_OwnedWorkerProcess",
+                   "Process facade that serializes observation, cleanup, and reaping."}
+      .methods(init)
+      .class_method(adopt_started_for_test)
+      .property(pid)
+      .property(name)
+      .property(sentinel)
+      .property(exitcode)
+      .methods(start, is_alive, join, close_process, terminate, kill_process, getattr)
+      .make();
+}
+
+}  // namespace tarnwick

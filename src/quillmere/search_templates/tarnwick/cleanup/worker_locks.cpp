@@ -1,0 +1,82 @@
+#include "cleanup/worker_locks.hpp"
+
+#include "cleanup_records.hpp"
+
+#include <algorithm>
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+std::vector<Object> distinct_authorities(Ref processes) {
+  std::vector<Object> authorities;
+  for (const Object& process : iterate(processes)) {
+    const Object authority = process_cleanup_authority(process);
+    const auto same = [&](const Object& other) { return other.is(authority); };
+    if (std::ranges::none_of(authorities, same)) authorities.push_back(authority);
+  }
+  return authorities;
+}
+
+// By pid; those without one last; the object itself settles the rest.
+void sort_for_locking(std::vector<Object>& authorities) {
+  std::ranges::sort(authorities, {}, [](const Object& authority) {
+    const auto pid = from_object<std::optional<long long>>(authority.attr("process_pid"_n));
+    return std::tuple{!pid, pid.value_or(0), authority.get()};
+  });
+}
+
+// Takes the locks when its first item is asked for, and lets go of them when it ends in any way,
+// also in the middle of taking them.
+class Hold final : public Steps {
+ public:
+  explicit Hold(Ref processes) : processes_(processes) {}
+
+  ~Hold() override {
+    for (; !locks_.empty(); locks_.pop_back()) finally([this] { locks_.back().call("release"_n); });
+  }
+
+  Object next(Ref) override {
+    if (!processes_) return {};
+    std::vector<Object> authorities = distinct_authorities(std::exchange(processes_, {}));
+    sort_for_locking(authorities);
+    for (const Object& authority : authorities) {
+      const Object lock = authority.attr("lock"_n);
+      lock.call("acquire"_n);
+      locks_.push_back(lock);
+    }
+    return to_object(authorities);
+  }
+
+  void visit(Visit show, void* context) const override {
+    show(processes_, context);
+    for (const Object& lock : locks_) show(lock, context);
+  }
+
+ private:
+  Object processes_;
+  std::vector<Object> locks_;
+};
+
+}  // namespace
+
+Function<Object(Ref)> locked_process_cleanup_authorities{
+    "_locked_process_cleanup_authorities(processes)", [](Ref processes) {
+  const Object hold = Closure<Object()>::make("hold()", [processes = Object{processes}] {
+    return make_generator("hold", std::make_unique<Hold>(processes));
+  });
+  return bound("contextmanager"_n)(hold)();
+}};
+
+LockedWorkers::LockedWorkers(Ref processes)
+    : manager_(locked_process_cleanup_authorities(processes)) {
+  manager_.call("__enter__"_n);
+}
+
+LockedWorkers::~LockedWorkers() {
+  finally([this] { manager_.call("__exit__"_n, None, None, None); });
+}
+
+}  // namespace tarnwick

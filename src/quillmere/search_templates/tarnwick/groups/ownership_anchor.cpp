@@ -1,0 +1,196 @@
+#include "groups/ownership_anchor.hpp"
+
+#include "outside.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+Constant<std::string_view> anchor_program{"_PROCESS_GROUP_ANCHOR_PROGRAM", R"(import ctypes
+import os
+import signal
+import sys
+ready_fd = int(sys.argv[1])
+expected_parent_pid = int(sys.argv[2])
+parent_death_operation = int(sys.argv[3])
+kill_signal = int(sys.argv[4])
+term_signal = int(sys.argv[5])
+interrupt_signal = int(sys.argv[6])
+try:
+    for signum in {term_signal, interrupt_signal}:
+        signal.signal(signum, signal.SIG_DFL)
+    if os.getppid() != expected_parent_pid:
+        os._exit(1)
+    libc = ctypes.CDLL(None, use_errno=True)
+    prctl = libc.prctl
+    prctl.argtypes = [ctypes.c_int, ctypes.c_ulong, ctypes.c_ulong, ctypes.c_ulong, ctypes.c_ulong]
+    prctl.restype = ctypes.c_int
+    if prctl(parent_death_operation, kill_signal, 0, 0, 0) != 0:
+        os._exit(1)
+    if os.getppid() != expected_parent_pid:
+        os._exit(1)
+    os.write(ready_fd, b"1")
+    os.close(ready_fd)
+except BaseException:
+    os._exit(1)
+while True:
+    signal.pause()
+)"};
+
+Constant<std::string_view> darwin_anchor_program{"_PROCESS_GROUP_ANCHOR_PROGRAM_DARWIN",
+                                                 R"(import os
+import select
+import signal
+import sys
+ready_fd = int(sys.argv[1])
+expected_parent_pid = int(sys.argv[2])
+parent_death_operation = int(sys.argv[3])
+kill_signal = int(sys.argv[4])
+term_signal = int(sys.argv[5])
+interrupt_signal = int(sys.argv[6])
+kq = None
+try:
+    for signum in {term_signal, interrupt_signal}:
+        signal.signal(signum, signal.SIG_DFL)
+    if os.getppid() != expected_parent_pid:
+        os._exit(1)
+    kq = select.kqueue()
+    event = select.kevent(
+        expected_parent_pid,
+        select.KQ_FILTER_PROC,
+        select.KQ_EV_ADD | select.KQ_EV_ENABLE,
+        select.KQ_NOTE_EXIT,
+    )
+    try:
+        kq.control([event], 0, 0)
+    except OSError:
+        if os.getppid() != expected_parent_pid:
+            os.killpg(0, kill_signal)
+        os._exit(1)
+    if os.getppid() != expected_parent_pid:
+        os.killpg(0, kill_signal)
+        os._exit(1)
+    os.write(ready_fd, b"1")
+    os.close(ready_fd)
+except BaseException:
+    os._exit(1)
+while True:
+    events = kq.control(None, 1, None)
+    if events:
+        os.killpg(0, kill_signal)
+)"};
+
+Function<Object()> select_anchor_program{"_select_process_group_anchor_program()", [] {
+  return on_darwin() ? darwin_anchor_program.get() : anchor_program.get();
+}};
+
+Function<std::string_view()> anchor_platform_mechanism{"_anchor_platform_mechanism()",
+                                                       []() -> std::string_view {
+  if (on_darwin()) return "select.kqueue NOTE_EXIT";
+  if (on_linux()) return "prctl PR_SET_PDEATHSIG";
+  return "the platform parent-death primitive";
+}};
+
+Object spawn_anchor(const Descriptor& ready_end, Ref process_group) {
+  const Object subprocess = bound("subprocess"_n);
+  const Object null = subprocess.attr("DEVNULL"_n);
+  const auto decimal = [](Ref number) { return to_text(to_int(number)); };
+  const Object command =
+      make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", select_anchor_program(),
+                decimal(ready_end.number()), decimal(bound("os"_n).call("getpid"_n)),
+                decimal(bound("_PR_SET_PDEATHSIG"_n)), decimal(bound("_SIGKILL"_n)),
+                decimal(bound("_SIGTERM"_n)), decimal(bound("signal"_n).attr("SIGINT"_n)));
+  return subprocess.call("Popen"_n, command, "stdin"_k = null, "stdout"_k = null, "stderr"_k = null,
+                         "close_fds"_k = true, "pass_fds"_k = make_tuple(ready_end.number()),
+                         "preexec_fn"_k = None, "restore_signals"_k = true,
+                         "start_new_session"_k = process_group.is_none(),
+                         "process_group"_k = process_group);
+}
+
+Object child_errors() {
+  return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError},
+                    bound("subprocess"_n).attr("SubprocessError"_n));
+}
+
+Readiness await_readiness(const Descriptor& ready_end) {
+  const Object ready = wait_for_sentinels(make_list(ready_end.number()),
+                                          seconds("_PROCESS_GROUP_ANCHOR_READY_SECONDS"_n));
+  if (!ready.truth()) return Readiness::silent;
+  const Object byte = bound("os"_n).call("read"_n, ready_end.number(), 1);
+  return byte.equals(Object::take(PyBytes_FromString("1"))) ? Readiness::ready : Readiness::failed;
+}
+
+namespace {
+
+void note_end(Ref self) {
+  self.attr("_process"_n).call("wait"_n);
+  self.set_attr("_terminal_observed"_n, true);
+  self.set_attr("_reaped"_n, true);
+}
+
+Method<void(Ref, Ref, Ref, Ref)> anchor_init{
+    "_SpawnedProcessGroupAnchor.__init__(self, process, pidfd, name)",
+    [](Ref self, Ref process, Ref pidfd, Ref name) {
+  self.set_attr("_process"_n, process);
+  self.set_attr("pid"_n, to_int(process.attr("pid"_n)));
+  self.set_attr("_pidfd"_n, to_int(pidfd));
+  self.set_attr("name"_n, to_text(name));
+  self.set_attr("_reaped"_n, false);
+  self.set_attr("_terminal_observed"_n, false);
+}};
+
+Method<Object(Ref)> anchor_sentinel{"_SpawnedProcessGroupAnchor.sentinel(self)", [](Ref self) {
+  const Object pidfd = self.attr("_pidfd"_n);
+  if (to_integer(pidfd) < 0) raise(PyExc_ValueError, "ownership-anchor pidfd is closed");
+  return pidfd;
+}};
+
+Method<void(Ref)> anchor_kill{"_SpawnedProcessGroupAnchor.kill(self)",
+                              [](Ref self) { self.attr("_process"_n).call("kill"_n); }};
+
+Method<void(Ref, Ref)> anchor_join{"_SpawnedProcessGroupAnchor.join(self, timeout=None)",
+                                   [](Ref self, Ref timeout) {
+  if (self.attr("_reaped"_n).truth()) return;
+  std::optional<double> bound_seconds;
+  if (!timeout.is_none()) bound_seconds = waiting_time(to_double(timeout));
+  const Object ready = wait_for_sentinels(make_list(self.attr("_pidfd"_n)), bound_seconds);
+  if (!ready.truth()) return;
+  note_end(self);
+  self.call("_close_pidfd"_n);
+}};
+
+Method<bool(Ref)> anchor_terminal_observed{
+    "_SpawnedProcessGroupAnchor.terminal_observed(self)",
+    [](Ref self) { return self.attr("_terminal_observed"_n).truth(); }};
+
+Method<void(Ref)> anchor_close_pidfd{"_SpawnedProcessGroupAnchor._close_pidfd(self)", [](Ref self) {
+  const Object pidfd = self.attr("_pidfd"_n);
+  self.set_attr("_pidfd"_n, -1);
+  if (to_integer(pidfd) >= 0) bound("os"_n).call("close"_n, pidfd);
+}};
+
+Method<void(Ref)> anchor_close{"_SpawnedProcessGroupAnchor.close(self)", [](Ref self) {
+  if (!self.attr("_reaped"_n).truth()) {
+    if (self.attr("_process"_n).call("poll"_n).is_none())
+      raise(PyExc_ValueError, "ownership anchor is still alive");
+    note_end(self);
+  }
+  self.call("_close_pidfd"_n);
+}};
+
+}  // namespace
+
+Global spawned_anchor{"_SpawnedProcessGroupAnchor"};
+
+Object make_anchor_class() {
+  return ClassBody{spawned_anchor.name(),
+                   "Exec-spawned child excluded from multiprocessing's global reaper."}
+      .methods(anchor_init)
+      .property(anchor_sentinel)
+      .methods(anchor_kill, anchor_join)
+      .property(anchor_terminal_observed)
+      .methods(anchor_close_pidfd, anchor_close)
+      .make();
+}
+
+}  // namespace tarnwick

@@ -1,0 +1,111 @@
+#include "groups/process_table.hpp"
+
+#include <charconv>
+
+#include "descriptor.hpp"
+#include "outside.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+Record linux_process_identity{
+    "_LinuxProcProcessIdentity("
+    "state: str, process_group_id: int, session_id: int, start_time_ticks: int)",
+    {.frozen = true}};
+
+namespace {
+
+std::vector<std::string_view> words(std::string_view text) {
+  constexpr std::string_view blanks = " \t\n\v\f\r";
+  std::vector<std::string_view> found;
+  std::size_t start = 0;
+  while ((start = text.find_first_not_of(blanks, start)) != text.npos) {
+    const std::size_t end = std::min(text.find_first_of(blanks, start), text.size());
+    found.push_back(text.substr(start, end - start));
+    start = end;
+  }
+  return found;
+}
+
+long long number(std::string_view text) { return to_integer(to_int(to_object(text))); }
+
+Object identity_in(std::string_view line, Ref expected_pid) {
+  // The command name between the parentheses may itself hold blanks and parentheses.
+  const std::size_t opening = line.find('(');
+  const std::size_t closing = line.rfind(')');
+  if (opening == line.npos || closing == line.npos || closing < opening) return None;
+  if (!to_object(number(line.substr(0, opening))).equals(expected_pid)) return None;
+
+  const std::vector<std::string_view> fields = words(line.substr(closing + 1));
+  if (fields.size() < 20) return None;
+  const Object state = to_object(fields[0]);
+  if (!bound("_LINUX_PROC_PROCESS_STATES"_n).contains(state)) return None;
+  const long long group = number(fields[2]);
+  const long long session = number(fields[3]);
+  const long long start_time = number(fields[19]);
+  if (group < 0 || session < 0 || start_time < 0) return None;
+  return linux_process_identity(state, group, session, start_time);
+}
+
+// The pid that a name stands for, if it is one.
+std::optional<long long> pid_from(std::string_view name) {
+  long long pid = 0;
+  const auto [end, error] = std::from_chars(name.begin(), name.end(), pid);
+  if (error != std::errc{} || end != name.end() || name.front() == '-') return std::nullopt;
+  return pid;
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref)> parse_stat{"_parse_linux_proc_stat_process_group(stat, *, expected_pid)",
+                                      [](Ref stat, Ref expected_pid) {
+  return if_readable([&] { return identity_in(utf8(stat), expected_pid); }).value_or(None);
+}};
+
+Function<Object(Ref, Ref)> read_process_identity{
+    "_read_linux_proc_process_identity(pid, *, proc_root='/proc')", [](Ref pid, Ref proc_root) {
+  const Object number = to_int(pid);
+  const Object os = bound("os"_n);
+  const Object path = os.attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
+  const Descriptor file{os.call("open"_n, path, os.attr("O_RDONLY"_n))};
+  const Object line = os.call("read"_n, file.number(), 4096);
+  return parse_stat(line.call("decode"_n), number);
+}};
+
+void GroupsSeen::add(long long group, Ref member) {
+  const bool has_ended = bound("_LINUX_PROC_TERMINAL_STATES"_n).contains(member.attr("state"_n));
+  (has_ended ? ended : live).insert(group);
+}
+
+bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
+                    const std::set<long long>& apart, double deadline) {
+  const auto look = [&] {
+    const Object os = bound("os"_n);
+    // Only the kernel's own table can be asked for a group without opening a file.
+    const bool ask_kernel =
+        os.call("fspath"_n, proc_root).equals("/proc"_n) && os.find_attr("getpgid"_n);
+    const Object listing = os.call("scandir"_n, proc_root);
+    const Closing closing{listing};
+    for (const Object& entry : iterate(listing)) {
+      const Object name = entry.attr("name"_n);
+      const std::optional<long long> pid = pid_from(utf8(name));
+      if (!pid || apart.contains(*pid)) continue;
+      if (monotonic() >= deadline) return false;
+      if (ask_kernel) {
+        const auto group = unless_gone([&] { return to_integer(os.call("getpgid"_n, *pid)); });
+        if (!group || !groups.contains(*group)) continue;
+      }
+      const auto identity =
+          unless_gone([&] { return read_process_identity(to_object(*pid), proc_root); });
+      if (!identity) continue;
+      if (identity->is_none()) return false;
+      const long long group = to_integer(identity->attr("process_group_id"_n));
+      if (groups.contains(group)) seen.add(group, *identity);
+    }
+    return true;
+  };
+  return attempt({PyExc_OSError, PyExc_ValueError, PyExc_OverflowError}, look).value_or(false);
+}
+
+}  // namespace tarnwick

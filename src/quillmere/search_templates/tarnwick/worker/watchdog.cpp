@@ -1,0 +1,163 @@
+#include "worker/watchdog.hpp"
+
+#include <unistd.h>
+
+#include "descriptor.hpp"
+#include "outside.hpp"
+#include "worker/light_watchdog.hpp"
+#include "worker/parent_ties.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+// --- the watchdog's own process ---------------------------------------------------------
+
+void watch(Ref worker, double budget) {
+  const Object os = bound("os"_n);
+  set_parent_death_signal(bound("_SIGKILL"_n));
+  // A worker that ended before this point sends nothing: without this look the watchdog would
+  // sleep out the whole budget, and hold open whatever it inherited.
+  if (!os.call("getppid"_n).equals(worker)) return;
+  sleep_for(budget);
+
+  const Object kill = bound("_SIGKILL"_n);
+  if (!attempt({PyExc_ProcessLookupError}, [&] { return os.call("kill"_n, worker, 0); })) return;
+  const auto group = attempt({PyExc_OSError}, [&] { return os.call("getpgid"_n, worker); });
+  if (group && group->equals(worker))
+    os.call("killpg"_n, *group, kill);
+  else
+    os.call("kill"_n, worker, kill);
+}
+
+// Makes the watchdog's process and returns its id. Nothing may leave this function in the new
+// process: it would go on with the worker's next job.
+Object make_process(Ref worker, double budget) {
+  const Object pid = bound("os"_n).call("fork"_n);
+  if (pid.truth()) return to_int(pid);
+  try {
+    watch(worker, budget);
+  } catch (const Error&) {
+    PyErr_Clear();
+  } catch (const std::exception&) {
+  }
+  attempt({PyExc_BaseException}, [] { return bound("os"_n).call("_exit"_n, 0); });
+  _exit(0);
+}
+
+// --- ending it from the worker ----------------------------------------------------------
+
+// Whether there is nothing left to wait for; a wait that fails is logged and is the last one.
+bool collected(Ref pid, int options, const char* failure) {
+  try {
+    return bound("os"_n).call("waitpid"_n, pid, options).item(0).equals(pid);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_OSError)) error.rethrow();
+    if (!error.is(PyExc_ChildProcessError)) warn(failure, error.value());
+    return true;
+  }
+}
+
+// Lets a short time pass, less when the watchdog ends within it.
+void wait_for_end(Ref pid, double limit) {
+  if (!unreplaced(bound("time"_n), {"sleep"})) return sleep_for(limit);
+  const auto opened = attempt({PyExc_OSError, PyExc_AttributeError},
+                              [&] { return bound("os"_n).call("pidfd_open"_n, pid); });
+  if (!opened) return sleep_for(limit);
+  const Descriptor end{*opened};
+  wait_for_sentinels(make_list(end.number()), limit);
+}
+
+enum class Signalled { yes, already_gone, refused };
+
+Signalled send(Ref pid, Ref signal, const char* failure) {
+  try {
+    bound("os"_n).call("kill"_n, pid, signal);
+    return Signalled::yes;
+  } catch (const Error&) {
+    const Caught error;
+    if (error.is(PyExc_ProcessLookupError)) return Signalled::already_gone;
+    if (!error.is(PyExc_OSError)) error.rethrow();
+    warn(failure, error.value());
+    return Signalled::refused;
+  }
+}
+
+// The sleep of a watchdog, or nothing when the candidate has to run without one.
+std::optional<double> usable_budget(Ref timeout) {
+  const auto budget = if_readable([&] { return to_double(timeout); });
+  if (!budget) return std::nullopt;
+  return *budget > 0.001 ? *budget : 0.001;
+}
+
+// Whether a light watchdog may do by itself what the two functions do through the host.
+bool light_one_will_do() {
+  return all_own(start_worker_watchdog, stop_worker_watchdog, set_parent_death_signal) &&
+         unreplaced(bound("time"_n), {"sleep"}) &&
+         unreplaced(bound("os"_n),
+                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"});
+}
+
+}  // namespace
+
+Function<Object(Ref)> start_worker_watchdog{
+    "_start_worker_watchdog(timeout_seconds: float) -> int | None", [](Ref timeout) -> Object {
+  const auto budget = usable_budget(timeout);
+  if (!budget) return None;
+  const Object worker = bound("os"_n).call("getpid"_n);
+  try {
+    return make_process(worker, *budget);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_OSError)) error.rethrow();
+    warn("Could not start process-evaluation watchdog: %s", error.value());
+    return None;
+  }
+}};
+
+Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: int | None) -> None",
+                                         [](Ref watchdog) {
+  if (watchdog.is_none()) return;
+  const Object pid = to_int(watchdog);
+  const int at_once = from_object<int>(bound("os"_n).attr("WNOHANG"_n));
+  if (collected(pid, at_once, "Could not inspect process-evaluation watchdog: %s")) return;
+  if (send(pid, bound("signal"_n).attr("SIGTERM"_n),
+           "Could not stop process-evaluation watchdog: %s") != Signalled::yes)
+    return;
+
+  const char* const failure = "Could not reap process-evaluation watchdog: %s";
+  const double deadline = monotonic() + seconds("_WORKER_WATCHDOG_STOP_GRACE_SECONDS"_n);
+  for (;;) {
+    if (collected(pid, at_once, failure)) return;
+    if (monotonic() >= deadline) break;
+    wait_for_end(pid, seconds("_WORKER_WATCHDOG_STOP_POLL_SECONDS"_n));
+  }
+  if (send(pid, bound("_SIGKILL"_n), "Could not kill process-evaluation watchdog: %s") !=
+      Signalled::refused)
+    collected(pid, 0, failure);
+}};
+
+CandidateWatchdog::CandidateWatchdog(Ref timeout) {
+  if (light_one_will_do())
+    if (const auto budget = usable_budget(timeout))
+      light_ = start_light_watchdog(*budget, from_object<int>(bound("_SIGKILL"_n)));
+  if (!light_) pid_ = start_worker_watchdog(timeout);
+}
+
+void CandidateWatchdog::stop() const {
+  if (light_)
+    end_light_watchdog();
+  else
+    stop_worker_watchdog(pid_);
+}
+
+void wait_for_stopped_watchdogs() {
+  Py_BEGIN_ALLOW_THREADS;
+  collect_light_watchdogs();
+  Py_END_ALLOW_THREADS;
+}
+
+}  // namespace tarnwick

@@ -1,0 +1,128 @@
+#include "worker/worker.hpp"
+
+#include "candidate.hpp"
+#include "outside.hpp"
+#include "worker/parent_ties.hpp"
+#include "worker/watchdog.hpp"
+#include "worker/worker_queues.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+struct Job {
+  Object position;
+  Object attempt;
+  Object candidate;
+  double started;
+
+  explicit Job(Ref message) {
+    const Object fields = to_tuple(message);
+    if (const Py_ssize_t count = fields.size(); count != 3)
+      raise(PyExc_ValueError, "a job consists of 3 values, not of ", count);
+    position = fields.item(0);
+    attempt = fields.item(1);
+    candidate = child_candidate_from_payload(fields.item(2));
+    started = monotonic();
+  }
+
+  double elapsed() const { return monotonic() - started; }
+
+  Object message(const char* status, Ref candidate_index, double elapsed, Ref payload) const {
+    return make_tuple(status, position, attempt, candidate_index, bound("os"_n).call("getpid"_n),
+                      elapsed, payload);
+  }
+  Object message(const char* status, double elapsed, Ref payload) const {
+    return message(status, candidate.attr("candidate_index"_n), elapsed, payload);
+  }
+};
+
+void announce(const Job& job, Ref start_queue, const Answers& answers) {
+  const Object message = job.message("started", 0.0, None);
+  if (start_queue.is_none())
+    answers.send(answers.prepare(message));
+  else
+    start_queue.call("put"_n, message);
+}
+
+// The answer to a job: the candidate's result, or the error that it, or the pickling of its
+// result, ended in. Only what is meant to end the process leaves here.
+Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
+  try {
+    const Object payload = simulate(job.candidate);
+    return answers.prepare(job.message("ok", job.elapsed(), payload));
+  } catch (const Error&) {
+    const Caught error;
+    if (error.is(PyExc_SystemExit) || error.is(PyExc_KeyboardInterrupt)) error.rethrow();
+    const double elapsed = job.elapsed();
+    return answers.prepare(
+        job.message("error", elapsed, redact_child_exception_detail(error.value())));
+  }
+}
+
+Object evaluate_in_time(const Job& job, Ref simulate, Ref timeout, const Answers& answers) {
+  const CandidateWatchdog watchdog{timeout};
+  Object answer;
+  run_both([&] { answer = evaluate(job, simulate, answers); }, [&] { watchdog.stop(); });
+  return answer;
+}
+
+// Whether the process now runs at the priority; if not, that is the worker's last word.
+bool take_priority(Ref priority, const Job& job, const Answers& answers) {
+  try {
+    bound("apply_process_priority"_n)(priority);
+    return true;
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(bound("ProcessPriorityError"_n))) error.rethrow();
+    const double elapsed = job.elapsed();
+    answers.send(answers.prepare(job.message("priority_failed", None, elapsed,
+                                             redact_child_exception_detail(error.value()))));
+    return false;
+  }
+}
+
+void prepare_process() {
+  restore_worker_signal_defaults();
+  set_parent_death_signal(bound("_SIGKILL"_n));
+  start_owned_process_group();
+  import_from("quillmere.simulation.backtest_timing", "clear_recorded_backtest_timings")();
+}
+
+}  // namespace
+
+Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
+    "_worker_main(job_queue, result_queue, simulate, timeout_seconds, started_queue=None, *, "
+    "process_priority=_search_settings.DEFAULT_PROCESS_PRIORITY)",
+    [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
+  prepare_process();
+  const Jobs jobs{job_queue};
+  const Answers answers{result_queue};
+  bool has_priority = false;
+  for (;;) {
+    // A worker that has to wait, here or for its answer to be read, first sees its watchdogs gone.
+    if (!jobs.available()) wait_for_stopped_watchdogs();
+    const Object message = jobs.take();
+    if (message.is_none()) break;
+    const Job job{message};
+    if (!has_priority && !take_priority(priority, job, answers)) return;
+    has_priority = true;
+    announce(job, start_queue, answers);
+    const Object answer = evaluate_in_time(job, simulate, timeout, answers);
+    if (answers.has_to_be_read_meanwhile(answer)) wait_for_stopped_watchdogs();
+    answers.send(answer);
+  }
+  wait_for_stopped_watchdogs();
+}};
+
+Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
+    "_worker_entry(job_queue, result_queue, simulate, timeout_seconds, started_queue, "
+    "process_priority)",
+    [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
+  bound("_worker_main"_n)(job_queue, result_queue, simulate, timeout,
+                          "started_queue"_k = start_queue, "process_priority"_k = priority);
+}};
+
+}  // namespace tarnwick
