@@ -130,7 +130,9 @@ def test_the_simulators_layout_is_resolved():
     assert resolve(config, ["factors.y", " pnl.net"], factor_model=model) == layout
     as_object = SimpleNamespace(pnl_engines=config["pnl_engines"], cost_engines=[{"name": "fee"}])
     assert resolve(as_object, [], factor_model=model) == [*layout, "fee"]
-    assert resolve({"cost_engines": [factors | {"breakdown_labels": ["b"]}]}, []) == ["factors.b"]
+    assert resolve(
+        {"cost_engines": [factors | {"breakdown": True, "breakdown_labels": ["b"]}]}, []
+    ) == ["factors.b"]
 
     refused("era config does not declare PnL or cost engine layout authority", resolve, {}, [])
     refused("factor_model is required to resolve factor_decomposition columns", resolve, config, [])

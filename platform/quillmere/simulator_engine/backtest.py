@@ -3,7 +3,7 @@
 from collections.abc import Mapping
 from typing import Any
 
-from quillmere.era_config import compute_column_labels
+from quillmere.simulator_engine import gristhollow
 
 
 def _members(engine: Any) -> dict[str, Any]:
@@ -16,4 +16,4 @@ def _build_column_labels(config: Any, factor_model: Any = None) -> list[str]:
         is_factors = engine.get("registered_name") == "factor_decomposition"
         if is_factors and not engine.get("column_labels"):
             engine["column_labels"] = list(factor_model.column_labels)
-    return compute_column_labels(pnl_engines, map(_members, config.cost_engines or ()))
+    return gristhollow.compute_column_labels(pnl_engines, config.cost_engines)

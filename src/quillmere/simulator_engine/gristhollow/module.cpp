@@ -1,0 +1,29 @@
+// The module's names, in the order in which they are bound.
+
+#include "catalog.hpp"
+
+using namespace gristhollow;
+
+HOST_MODULE(gristhollow, "The catalog of the simulator's PnL and cost engines.") {
+  module.imports_from("types", "MappingProxyType");
+  module.imports_from("typing", "TypeVar");
+
+  module.bind(telemetry_unavailable, flush_surface_observer, record_surface_observation);
+  module.set("_flush_surface_observer_sync", bound("flush_surface_observer_sync"_n));
+  module.set("_record_surface_observation", bound("record_surface_observation"_n));
+  module.set("_GRISTHOLLOW_SURFACE", "src/simulator_engine/gristhollow");
+  module.set("_ENGINE_TYPES", make_tuple("pnl", "cost"));
+  module.set("_EngineClass", evaluate("TypeVar('_EngineClass', bound=type)"));
+
+  module.bind(engine_definition, normalize_for_json);
+  module.set("_GRISTHOLLOW_BY_NAME", Ref{&PyODict_Type}());
+  bind_builtin_order(module);
+  module.bind(register_engine, list_engines, iterate_engines, find_engine, get_engine_definition,
+              lookup_shape_tags, record_observation);
+  module.set("_MISSING", Ref{&PyBaseObject_Type}());
+  module.bind(entry_value, require_engine_name, catalog_labels, declared_or_catalog_labels,
+              compute_column_labels, validate_registry_parity);
+  bind_builtin_modules(module);
+  // Last: the engines find this module half loaded, with all that they need to register.
+  import_builtin_engine_modules();
+}
