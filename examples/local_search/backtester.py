@@ -4,7 +4,7 @@ from dataclasses import dataclass
 
 import numpy as np
 
-from .market import MINUTES_PER_DAY, Market
+from .market import MINUTES_PER_DAY, Market, is_taken_by
 from .rotations import ROTATIONS, Rotation
 
 SEEN_SHARE = 0.7
@@ -43,6 +43,25 @@ class Backtester:
         profit = np.divide(profit, size[:-1], out=np.zeros_like(profit), where=size[:-1] > 1e-12)
         seen = int(len(profit) * SEEN_SHARE)
         return Stats(_sharpe(profit[:seen]), _sharpe(profit[seen:]))
+
+    def validate_graph(self, node: dict) -> None:
+        """Raises ValueError for a graph with children that their function does not take."""
+        if node["type"] == "feature":
+            return
+        function = self.registry.get_entry(node["node"])
+        parameters = function.param_schema.values()
+        if len(node["children"]) != len(parameters):
+            raise ValueError(f"{function.name} takes {len(parameters)} children")
+        for child, parameter in zip(node["children"], parameters, strict=True):
+            if parameter["type"] != "data":
+                if child != {"type": parameter["type"], "node": parameter["default"]}:
+                    raise ValueError(f"{function.name} does not take the value {child}")
+            elif child["type"] not in ("rotation", "feature"):
+                raise ValueError(f"{function.name} takes data, not the value {child}")
+            elif child["type"] == "feature" and not is_taken_by(function.family, child["node"]):
+                raise ValueError(f"{function.name} does not take {child['node']}")
+            else:
+                self.validate_graph(child)
 
     def _evaluate(self, node: dict) -> np.ndarray:
         if node["type"] == "feature":

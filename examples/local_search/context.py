@@ -17,6 +17,7 @@ class EraConfig:
 class SearchContext:
     def __init__(self, backtester: Backtester):
         self.era_config = EraConfig()
+        self.max_depth = self.era_config.max_depth + 1  # a repair adds a level
         self.vocabulary = {
             "functions": [rotation.vocabulary_entry() for rotation in ROTATIONS.values()],
             "features": [

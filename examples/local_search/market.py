@@ -23,6 +23,11 @@ FEATURES = {
 }
 
 
+def is_taken_by(family: str, feature: str) -> bool:
+    is_selective = any(family in families for families in FEATURES.values())
+    return not is_selective or family in FEATURES[feature]
+
+
 @dataclass(frozen=True)
 class Market:
     """Minute bars: every array has a row for each minute and a column for each asset."""

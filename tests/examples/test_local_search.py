@@ -48,6 +48,25 @@ def test_the_number_of_workers_changes_nothing():
     assert one == four
 
 
+@pytest.mark.parametrize(
+    "replaced",
+    [
+        {"node": "add"},  # takes one child more
+        {"node": "fast_mean"},  # with another window
+        {"node": "trend"},  # of a price, which volume is not
+        {"children": [{"type": "int", "node": 30}] * 2},
+    ],
+)
+def test_the_backtester_refuses_graphs_that_cannot_be_meant(replaced):
+    volume = {"type": "feature", "node": "volume", "children": []}
+    window = {"type": "int", "node": 30}
+    graph = {"type": "rotation", "node": "mean", "children": [volume, window]}
+    backtester = Backtester(None)
+    backtester.validate_graph(graph)
+    with pytest.raises(ValueError, match="take"):
+        backtester.validate_graph({**graph, "children": [{**graph, **replaced}, window]})
+
+
 def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):
     monkeypatch.setattr(context, "EraConfig", lambda: EraConfig(max_depth=1))
     monkeypatch.setattr(sys, "argv", ["local_search"])

@@ -5,6 +5,16 @@ from quillmere.search_templates._search_process_defaults import (
 )
 
 DEFAULT_BATCH_SIZE = 32
+DEFAULT_RESTART_THRESHOLD = 5
+DEFAULT_ELITE_FRACTION = 0.25
+DEFAULT_DIVERSITY_WEIGHT = 0.1
+DEFAULT_PARSIMONY_WEIGHT = 0.01
+DEFAULT_OPERATOR_RATES = {
+    "crossover": 0.4,
+    "point_mutation": 0.25,
+    "subtree_mutation": 0.25,
+    "hoist_mutation": 0.1,
+}
 DEFAULT_PROCESS_PRIORITY = "normal"
 DEFAULT_PROCESS_TIMEOUT_SECONDS = DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS
 
