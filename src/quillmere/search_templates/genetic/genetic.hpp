@@ -1,0 +1,16 @@
+// What every file of the genetic template begins with.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace genetic {
+
+using host::Function;
+using host::Object;
+using host::Ref;
+
+// The engine's functions are found by name at each call, so that a replacement made there takes
+// effect: engine.get().call("name"_n, …)
+inline const host::Global engine{"_engine"};
+
+}  // namespace genetic

@@ -1,0 +1,166 @@
+#include "graphs.hpp"
+
+#include "host/json.hpp"
+
+using namespace host;
+
+namespace genetic {
+
+namespace {
+
+void check_key(Ref key) {
+  if (!PyUnicode_CheckExact(key.get()))
+    raise(PyExc_TypeError, "genetic initial candidate graph keys must be strings");
+}
+
+[[noreturn]] void refuse_data() {
+  raise(PyExc_TypeError, "genetic initial candidates must contain only plain graph data");
+}
+
+Object copy_plain(Ref value);
+
+Object copy_dict(Ref source) {
+  Object made = Object::take(PyDict_Copy(source.get()));
+  Py_ssize_t position = 0;
+  PyObject* key = nullptr;
+  PyObject* value = nullptr;
+  while (PyDict_Next(made.get(), &position, &key, &value)) {
+    check_key(key);
+    if (!is_plain_scalar(value)) made.set_item(Ref{key}, copy_plain(value));
+  }
+  return made;
+}
+
+Object copy_list(Ref source) {
+  const Py_ssize_t size = PyList_GET_SIZE(source.get());
+  Object made = Object::take(PyList_New(size));
+  for (Py_ssize_t i = 0; i < size; ++i)
+    PyList_SET_ITEM(made.get(), i, copy_plain(PyList_GET_ITEM(source.get(), i)).release());
+  return made;
+}
+
+Object copy_plain(Ref value) {
+  if (is_plain_scalar(value)) return value;
+  const RecursionGuard guard;
+  if (PyDict_CheckExact(value.get())) return copy_dict(value);
+  if (PyList_CheckExact(value.get())) return copy_list(value);
+  refuse_data();
+}
+
+// A search keeps the frozen form of every graph. They hold only scalars and each other, so no
+// cycle is possible, and the garbage collector would walk all of them for nothing.
+Object without_collector(Object tuple) {
+  PyObject_GC_UnTrack(tuple.get());
+  return tuple;
+}
+
+Object pair(Ref left, Ref right) { return without_collector(make_tuple(left, right)); }
+
+Object freeze(Ref value);
+
+Object freeze_dict(Ref source) {
+  Object entries = Object::take(PyTuple_New(PyDict_GET_SIZE(source.get())));
+  Py_ssize_t position = 0;
+  PyObject* key = nullptr;
+  PyObject* value = nullptr;
+  for (Py_ssize_t i = 0; PyDict_Next(source.get(), &position, &key, &value); ++i) {
+    check_key(key);
+    PyTuple_SET_ITEM(entries.get(), i, pair(key, freeze(value)).release());
+  }
+  return without_collector(std::move(entries));
+}
+
+Object freeze_list(Ref source) {
+  const Py_ssize_t size = PyList_GET_SIZE(source.get());
+  Object items = Object::take(PyTuple_New(size));
+  for (Py_ssize_t i = 0; i < size; ++i)
+    PyTuple_SET_ITEM(items.get(), i, freeze(PyList_GET_ITEM(source.get(), i)).release());
+  return without_collector(std::move(items));
+}
+
+Object freeze(Ref value) {
+  if (is_plain_scalar(value)) return pair("scalar"_n, value);
+  const RecursionGuard guard;
+  if (PyDict_CheckExact(value.get())) return pair("dict"_n, freeze_dict(value));
+  if (PyList_CheckExact(value.get())) return pair("list"_n, freeze_list(value));
+  refuse_data();
+}
+
+// `key, value = entry`, with the host's errors.
+std::pair<Object, Object> unpacked(Ref entry) {
+  const Object parts = to_tuple(entry);
+  const Py_ssize_t count = parts.size();
+  if (count > 2) raise(PyExc_ValueError, "too many values to unpack (expected 2)");
+  if (count < 2)
+    raise(PyExc_ValueError, "not enough values to unpack (expected 2, got ", count, ")");
+  return {parts.item(0), parts.item(1)};
+}
+
+Object thaw(Ref value) {
+  const RecursionGuard guard;
+  const Object tag = value.item(0);
+  const Object payload = value.item(1);
+  if (is_text(tag, "dict")) {
+    Object made = make_dict();
+    for (const Object& entry : iterate(payload)) {
+      const auto [key, child] = unpacked(entry);
+      made.set_item(key, thaw(child));
+    }
+    return made;
+  }
+  if (is_text(tag, "list")) {
+    Object made = make_list();
+    for (const Object& item : iterate(payload)) append(made, thaw(item));
+    return made;
+  }
+  if (is_text(tag, "scalar")) return payload;
+  raise(PyExc_TypeError, "invalid frozen genetic graph data");
+}
+
+}  // namespace
+
+Function<Object(Ref)> plain_graph_data{"_plain_graph_data(value)", copy_plain};
+
+Function<Object(Ref)> freeze_graph_data{"_freeze_graph_data(value)", freeze};
+
+Function<Object(Ref)> thaw_graph_data{"_thaw_graph_data(value)", thaw};
+
+Function<Object(Ref)> plain_initial_candidates{"_plain_initial_candidates(initial_candidates)",
+                                               [](Ref candidates) -> Object {
+  if (candidates.is_none()) return None;
+  if (!PyList_CheckExact(candidates.get()))
+    raise(PyExc_TypeError, "genetic initial_candidates must be a list of graph dictionaries");
+  const Object frozen = make_list();
+  for (const Object& graph : iterate(candidates)) append(frozen, freeze_graph_data(graph));
+  return to_tuple(frozen);
+}};
+
+Function<Object(Ref)> structural_key{"_structural_key(graph)", [](Ref graph) {
+  // Freezing refuses what copying would.
+  if (all_own(plain_graph_data, freeze_graph_data)) return freeze(graph);
+  return freeze_graph_data(plain_graph_data(graph));
+}};
+
+Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [](Ref graph) {
+  return dump_json(plain_graph_data(graph), {.non_finite = NonFinite::bare});
+}};
+
+Function<Object(Ref)> deduplicate_graphs{"_deduplicate_graphs(graphs)", [](Ref graphs) {
+  const Object keys = make_set();
+  Object unique = make_list();
+  for (const Object& graph : iterate(graphs)) {
+    insert(keys, structural_key(graph));
+    if (keys.size() > unique.size()) append(unique, graph);
+  }
+  return unique;
+}};
+
+Function<Object(Ref)> graph_validator{"_graph_validator(ctx)", [](Ref context) -> Object {
+  const Object own = context.attr_or("_graph_validator"_n, None);
+  if (is_callable(own)) return own;
+  const Object backtesters =
+      context.attr_or("_backtester"_n, None).attr_or("validate_graph"_n, None);
+  return is_callable(backtesters) ? backtesters : Object{None};
+}};
+
+}  // namespace genetic

@@ -1,0 +1,134 @@
+// The genetic search template: breeds generations of expression graphs from those that did well,
+// repairs those that nearly did, and evaluates, records and submits its candidates itself.
+
+#include "breeding/fresh_graphs.hpp"
+#include "graphs.hpp"
+#include "host/host.hpp"
+#include "settings.hpp"
+#include "template.hpp"
+#include "values.hpp"
+
+using namespace host;
+using namespace genetic;
+
+namespace {
+
+void import_names(Module& module) {
+  for (const char* name : {"hashlib", "inspect", "json", "math", "random", "secrets", "sys"})
+    module.imports(name, utf8(text("_", name)).data());
+  module.imports("time");
+  module.imports("types", "_types");
+  module.imports_from("copy", "deepcopy");
+  module.imports_from("quillmere.config", "search_settings", "_search_settings");
+  for (const char* name :
+       {"consume_recorded_backtest_timing_payload", "graph_timing_key",
+        "validate_backtest_timing_payload", "validate_graph_backtest_timing_payload",
+        "validate_process_backtest_timing_payload"})
+    module.imports_from("quillmere.simulation.backtest_timing", name);
+
+  constexpr const char* package = "quillmere.search_templates";
+  module.imports_from(package, "_engine");
+  module.imports_from(package, "tarnwick", "_tarnwick");
+  module.imports_from(package, "jorumbel", "_jorumbel");
+  module.imports_from(package, "reactions");
+  module.imports_from("quillmere.search_templates.eliteness", "score_candidate");
+  for (const char* name : {"crossover", "hoist_mutation", "point_mutation", "subtree_mutation"})
+    module.imports_from("quillmere.search_templates.kelvadross", name);
+  module.imports_from("quillmere.search_templates.halvaric", "_halvaric_graphs");
+  module.set("_evaluate_threshold_gates", engine.get().attr("evaluate_threshold_gates"_n));
+}
+
+void bind_constants(Module& module) {
+  const Object settings = bound("_search_settings"_n);
+  for (const char* name :
+       {"DEFAULT_BATCH_SIZE", "DEFAULT_RESTART_THRESHOLD", "DEFAULT_ELITE_FRACTION",
+        "DEFAULT_DIVERSITY_WEIGHT", "DEFAULT_PARSIMONY_WEIGHT"})
+    module.set(name, settings.attr(to_object(name)));
+  module.set("DEFAULT_OPERATOR_RATES",
+             Ref{&PyDict_Type}(settings.attr("DEFAULT_OPERATOR_RATES"_n)));
+
+  module.set("DEFAULT_MAX_IMPROVEMENT_DEPTH", 8);
+  module.set("DEFAULT_MAX_IMPROVEMENT_CANDIDATES", 96);
+  module.set("DEFAULT_MAX_IMPROVEMENT_ROUNDS", 10);
+  module.set("DEFAULT_MAX_REACTION_PLANS_PER_SOURCE", 8);
+  module.set("DEFAULT_MAX_ACTIONABLE_NEAR_MISS_PARENTS", 8);
+  module.set("TIE_SEMANTICS", "score_desc_then_candidate_index_asc_then_canonical_graph");
+  module.set("_GENERATED_SEED_BITS", 63);
+  module.set("_CHILD_PARENT_OPERATION_MISSING", Ref{&PyBaseObject_Type}());
+  module.set("_GENETIC_HALVARIC_LOG_CONTEXT",
+             make_dict("template"_k = "genetic", "stage"_k = "fresh_candidates",
+                       "generator"_k = "halvaric_graphs"));
+  module.set("_GENETIC_REACTION_LOG_CONTEXT",
+             make_dict("template"_k = "genetic", "stage"_k = "jorumbel",
+                       "generator"_k = "safe_reaction_rotations"));
+}
+
+void bind_failure_reasons(Module& module) {
+  module.set("_SEARCH_TERMINAL_IMPROVEMENT_REASONS", make_tuple("fork_unavailable"));
+  module.set("_EXHAUSTED_NEAR_MISS_IMPROVEMENT_REASONS",
+             make_tuple("duplicate", "max_improvement_candidates", "max_improvement_depth",
+                        "max_improvement_rounds", "no_improvement"));
+  module.set(
+      "_REACTION_FAILURE_REASONS",
+      make_tuple("turnover_max", "turnover_exceeded", "max_weight_max", "max_weight_exceeded",
+                 "delta_exposure_max", "delta_exposure_exceeded", "abs_weight_sum_mean_below_min",
+                 "sharpe_min", "gross_returns_sharpe_below_min"));
+  module.set("_CLOSE_CONSTRAINT_REPAIR_FAILURE_REASONS",
+             make_frozen_set("turnover_max", "turnover_exceeded", "max_weight_max",
+                             "max_weight_exceeded", "delta_exposure_max", "delta_exposure_exceeded",
+                             "abs_weight_sum_mean_below_min"));
+  module.set("_GATE_NEAR_MISS_FAILURE_REASONS",
+             make_frozen_set("correlation_exceeded", "pnl_mi_below_threshold"));
+  module.set("_MINIMUM_FAILURE_REASONS",
+             make_frozen_set("sharpe_min", "gross_returns_sharpe_below_min",
+                             "abs_weight_sum_mean_below_min", "pnl_mi_below_threshold"));
+  module.set("_SHARPE_REACTION_FAILURE_REASONS",
+             make_frozen_set("sharpe_min", "gross_returns_sharpe_below_min"));
+}
+
+}  // namespace
+
+HOST_MODULE(genetic, "Genetic search template.") {
+  module.documentation_shows_signatures();
+  import_names(module);
+  module.bind(build_attempt_column_inventory, attempt_json_ready, not_evaluated_verdict);
+  bind_constants(module);
+  bind_failure_reasons(module);
+
+  // Settings and values.
+  module.bind(plain_graph_data, positive_int, optional_nonnegative_int, freeze_graph_data,
+              thaw_graph_data, plain_initial_candidates, positive_float, optional_nonnegative_float,
+              nonnegative_float, operator_rates, managed_rng_state, generate_run_seed,
+              rng_from_state, number, optional_correlation, evaluation_exception_failure);
+
+  // Evaluating and submitting.
+
+  // Comparing graphs and breeding.
+  module.bind(structural_key, canonical_graph_string, deduplicate_graphs, run_deduplicated_batch);
+  module.bind(fresh_random_candidates);
+  module.set("_DEFAULT_FRESH_RANDOM_CANDIDATES", bound("_fresh_random_candidates"_n));
+  module.bind(fresh_random_candidates_for_rng, graph_validator);
+
+  // Judging and repairing: the rotations that a repair may use.
+
+  // Judging and repairing.
+
+  // Evaluating and submitting: in worker processes.
+
+  // The run.
+
+  // The template.
+  module.set("_GeneticTemplate", make_template_class());
+  module.bind(with_config);
+  module.set("_DefaultGeneticTemplate", make_default_template_class());
+  module.set("_default_genetic_template", bound("_DefaultGeneticTemplate"_n)());
+  module.bind(default_search);
+  bound("genetic"_n).set_attr("_quillmere_manages_evaluation"_n, true);
+
+  // From here on the module itself can be called.
+  module.set("_CallableGeneticModule", make_callable_module_class());
+  bound("_sys"_n)
+      .attr("modules"_n)
+      .item(bound("__name__"_n))
+      .set_attr("__class__"_n, bound("_CallableGeneticModule"_n));
+}

@@ -1,0 +1,18 @@
+// Loosely typed values of candidate results, and functions of modules that are loaded only when
+// they are needed.
+#pragma once
+
+#include "genetic.hpp"
+
+namespace genetic {
+
+extern Function<Object(Ref, Ref)> number;           // as a float, or the given default
+extern Function<Object(Ref)> optional_correlation;  // None or a finite float; refuses the rest
+// The reason and the detail that a failed candidate records for an exception.
+extern Function<Object(Ref)> evaluation_exception_failure;
+
+extern Function<Object(Ref, Ref)> build_attempt_column_inventory;
+extern Function<Object(Ref)> attempt_json_ready;
+extern Function<Object()> not_evaluated_verdict;
+
+}  // namespace genetic
