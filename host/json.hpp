@@ -1,4 +1,5 @@
-// Canonical JSON: one text for one value, with sorted keys and no white space.
+// Canonical JSON: one text for one value, with sorted keys and no white space. And a reader for
+// JSON of any layout, which tells whether a text was canonical.
 #pragma once
 
 #include "object.hpp"
@@ -32,5 +33,15 @@ std::optional<JsonText> plain_json(Ref value, JsonStyle style);
 
 // The text of any value, as the host's encoder writes it or refuses it. It knows no quoted NaN.
 Object dump_json(Ref value, JsonStyle style);
+
+struct JsonValue {
+  Object value;
+  bool canonical;  // surely the text that is written for this value, with UTF-8 as it stands
+};
+
+// The value of a JSON text in UTF-8, as the host's decoder reads it. Nothing for a text with a
+// fault, for one that holds NaN or names a member twice, and for very deep ones: what to make of
+// those is for the host's decoder and the caller.
+std::optional<JsonValue> read_json(std::string_view text);
 
 }  // namespace host
