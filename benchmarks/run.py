@@ -5,6 +5,7 @@ import sys
 from pathlib import Path
 
 here = Path(__file__).parent
+sys.path.append(str(here.parent / "tests"))  # for what builds their data, too
 wanted = sys.argv[1:]
 for path in sorted(here.glob("**/bench_*.py")):
     if not wanted or any(word in str(path.relative_to(here)) for word in wanted):

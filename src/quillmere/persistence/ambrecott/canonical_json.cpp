@@ -1,0 +1,82 @@
+// The one byte string that stands for a value, and the strict way back.
+
+#include "ambrecott.hpp"
+#include "host/json.hpp"
+
+namespace ambrecott {
+namespace {
+
+Object pairs_without_repetition(Ref pairs) {
+  Object object = make_dict();
+  for (const Object& pair : iterate(pairs)) {
+    const Object name = pair.item(0);
+    if (object.contains(name)) refuse("JSON object contains duplicate keys");
+    object.set_item(name, pair.item(1));
+  }
+  return object;
+}
+
+// By the host's decoder, which says what is wrong with a text.
+Object decode(std::string_view raw) {
+  const Object pairs = Closure<Object(Ref)>::make(
+      "pairs(values: list[tuple[str, Any]]) -> dict[str, Any]", pairs_without_repetition);
+  const Object constant = Closure<void(Ref)>::make(
+      "reject_constant(token: str)", [](Ref token) { refuse("invalid JSON constant ", token); });
+  const Object json = bound("json"_n);
+  try {
+    return json.call("loads"_n, raw, "object_pairs_hook"_k = pairs, "parse_constant"_k = constant);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_UnicodeDecodeError) && !error.is(json.attr("JSONDecodeError"_n)))
+      error.rethrow();
+    refuse_because(error, "value is not strict UTF-8 JSON");
+  }
+}
+
+JsonValue read_strict(Ref raw, Ref maximum) {
+  if (!PyBytes_Check(raw.get())) refuse("strict JSON size is invalid");
+  const std::string_view text{PyBytes_AS_STRING(raw.get()),
+                              static_cast<std::size_t>(PyBytes_GET_SIZE(raw.get()))};
+  if (text.empty() || to_object(text.size()).greater(maximum))
+    refuse("strict JSON size is invalid");
+  std::optional<JsonValue> read = read_json(text);
+  if (!read) read = JsonValue{decode(text), false};
+  if (!PyDict_Check(read->value.get())) refuse("JSON value must be an object");
+  return *read;
+}
+
+}  // namespace
+
+const Constant<int> max_proof_bytes{"MAX_PROOF_BYTES", 32 * 1024};
+const Constant<int> max_manifest_bytes{"MAX_MANIFEST_BYTES", 32 * 1024};
+
+Function<Object(Ref)> canonical_json_bytes{"canonical_json_bytes(value: Any) -> bytes",
+                                           [](Ref value) {
+  constexpr JsonStyle style{.ascii = false};
+  if (const auto written = plain_json(value, style)) {
+    const std::string_view text = *written;
+    return Object::take(PyBytes_FromStringAndSize(text.data(), std::ssize(text)));
+  }
+  try {
+    return Object::take(PyUnicode_AsUTF8String(dump_json(value, style).get()));
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError)) error.rethrow();
+    refuse_because(error, "value is not canonical-JSON encodable");
+  }
+}};
+
+Function<Object(Ref, Ref)> strict_json_object{
+    "strict_json_object(raw: bytes, *, maximum: int) -> dict[str, Any]",
+    [](Ref raw, Ref maximum) { return read_strict(raw, maximum).value; }};
+
+Object read_canonical_object(Ref raw, Ref maximum, const char* refusal) {
+  const JsonValue read = strict_json_object.own()
+                             ? read_strict(raw, maximum)
+                             : JsonValue{strict_json_object(raw, maximum), false};
+  const bool canonical = read.canonical && canonical_json_bytes.own();
+  if (!canonical && !canonical_json_bytes(read.value).equals(raw)) refuse(refusal);
+  return read.value;
+}
+
+}  // namespace ambrecott
