@@ -38,6 +38,12 @@ long long saturated(Ref value) {
   return number;
 }
 
+Object joined(Ref separator, std::span<const Object> texts) {
+  static_assert(sizeof(Object) == sizeof(PyObject*));
+  const auto* const items = reinterpret_cast<PyObject* const*>(texts.data());
+  return Object::take(_PyUnicode_JoinArray(separator.get(), items, std::ssize(texts)));
+}
+
 std::string_view utf8(Ref text) {
   Py_ssize_t size = 0;
   const char* data = PyUnicode_AsUTF8AndSize(text.get(), &size);

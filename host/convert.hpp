@@ -5,6 +5,7 @@
 
 #include <concepts>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -165,11 +166,14 @@ T from_object(Ref value) {
   }
 }
 
+// separator.join(texts)
+Object joined(Ref separator, std::span<const Object> texts);
+
 // text("worker ", pid, " ended"): literals as they stand, everything else by str().
 template <class... A>
 Object text(const A&... pieces) {
-  Object parts = make_tuple(to_text(to_object(pieces))...);
-  return Object::take(PyUnicode_Join(""_n.get(), parts.get()));
+  const Object texts[] = {to_text(to_object(pieces))...};
+  return joined(""_n, texts);
 }
 
 }  // namespace host
