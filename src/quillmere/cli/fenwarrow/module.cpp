@@ -1,0 +1,75 @@
+// The result of a contributor's command as lines of plain text.
+
+#include "fenwarrow.hpp"
+
+using namespace fenwarrow;
+
+namespace {
+
+// All that the entry below sets to work.
+const auto functions =
+    std::tie(normalize, as_mapping, text_of, age_text, owed_text, earnings_summary_line,
+             render_earnings, render_earnings_record, render_status, pid_suffix, heartbeat_suffix,
+             download_line, format_percent, feature_rotation_line, render_init, render_register,
+             render_local, render_callback_registration, render_callback_list,
+             render_callback_event, render_callback_remove, events_from_payload, render_events);
+
+// The payload as the views read it. They change nothing, so that data which is plain already is
+// not copied for them; a function that took the place of one of ours may do so.
+Object plain_data(Ref payload) {
+  const auto are_own = [](const auto&... each) { return all_own(each...); };
+  if (std::apply(are_own, functions) && is_plain(payload)) return payload;
+  return normalize(payload);
+}
+
+// A command's words, compared with those that a view is for.
+struct Command {
+  Object words;
+
+  template <class... Word>
+  bool begins_with(const Word*... expected) const {
+    Py_ssize_t index = 0;
+    return words.size() >= Py_ssize_t{sizeof...(expected)} &&
+           (is_text(words.item(index++), expected) && ...);
+  }
+  template <class... Word>
+  bool is(const Word*... expected) const {
+    return words.size() == Py_ssize_t{sizeof...(expected)} && begins_with(expected...);
+  }
+};
+
+Function<Lines(Ref, Ref)> render_fenwarrow{
+    "render_fenwarrow(command, payload)\n"
+    "Return the lines that show the result of a command.",
+    [](Ref words, Ref payload) {
+  const Object result = plain_data(payload);
+  const Command command{to_tuple(words)};
+  const Object mapping = as_mapping(result);
+
+  if (command.is("init")) return render_init(mapping);
+  if (command.is("status") || command.is("start") || command.is("stop"))
+    return render_status(command.words, mapping);
+  if (command.is("register")) return render_register(mapping);
+  if (command.begins_with("callbacks", "register"))
+    return render_callback_registration(command.words, mapping);
+  if (command.is("callbacks", "list")) return render_callback_list(mapping);
+  if (command.is("callbacks", "emit")) return render_callback_event(mapping);
+  if (command.is("callbacks", "remove")) return render_callback_remove(mapping);
+  if (command.begins_with("local")) return render_local(command.words, mapping);
+  if (command.is("earnings")) return render_earnings(mapping);
+  if (command.is("status", "events")) return render_events(events_from_payload(result));
+  raise(PyExc_ValueError, "unsupported human output command: ",
+        Object::take(PyUnicode_Join(" "_n.get(), command.words.get())));
+}};
+
+}  // namespace
+
+HOST_MODULE(fenwarrow, "Plain-text output of the contributor's commands.") {
+  module.imports_from("dataclasses", "asdict");
+  module.imports_from("dataclasses", "is_dataclass");
+  event_details.set(make_frozen_set("algorithm", "callbacks_dispatched", "error", "payment_usdc",
+                                    "pid", "signals_found", "signals_submitted", "state"));
+  marked_severities.set(make_frozen_set("WARN", "ERROR", "CRITICAL"));
+  std::apply([&](auto&... each) { module.bind(each...); }, functions);
+  module.bind(render_fenwarrow);
+}

@@ -1,0 +1,64 @@
+// Any result as plain data: dictionaries with text keys, lists, and single values.
+
+#include "fenwarrow.hpp"
+
+namespace fenwarrow {
+namespace {
+
+bool is_dataclass_instance(Ref value) {
+  return !PyType_Check(value.get()) && bound("is_dataclass"_n)(value).truth();
+}
+
+Object normalized_entries(Ref mapping) {
+  Object plain = make_dict();
+  for (const auto [key, item] : entries(mapping)) plain.set_item(to_text(key), normalize(item));
+  return plain;
+}
+
+}  // namespace
+
+Function<Object(Ref)> normalize{"_normalize(value)", [](Ref value) -> Object {
+  if (is_plain_scalar(value)) return value;
+  const RecursionGuard guard;
+  if (is_dataclass_instance(value)) return bound("asdict"_n)(value);
+  if (PyDict_Check(value.get())) return normalized_entries(value);
+  if (is_list_or_tuple(value)) {
+    Object plain = make_list();
+    for (const Object& item : iterate(value)) append(plain, normalize(item));
+    return plain;
+  }
+  if (const Object dump = value.find_attr("model_dump"_n)) return dump();
+  if (!PyType_Check(value.get()))
+    if (const Object attributes = value.find_attr("__dict__"_n))
+      return normalized_entries(attributes);
+  return value;
+}};
+
+// Runs no code of the caller's, so that nothing can go meanwhile, and needs no references.
+bool is_plain(Ref value) {
+  if (is_plain_scalar(value)) return true;
+  const RecursionGuard guard;
+  if (PyList_CheckExact(value.get())) {
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(value.get()); ++i)
+      if (!is_plain(PyList_GET_ITEM(value.get(), i))) return false;
+    return true;
+  }
+  if (!PyDict_CheckExact(value.get())) return false;
+  PyObject *key, *item;
+  for (Py_ssize_t position = 0; PyDict_Next(value.get(), &position, &key, &item);)
+    if (!PyUnicode_CheckExact(key) || !is_plain(item)) return false;
+  return true;
+}
+
+Function<Object(Ref)> as_mapping{"_as_mapping(value)", [](Ref value) {
+  return PyDict_Check(value.get()) ? Object{value} : make_dict();
+}};
+
+Function<Object(Ref, Ref)> text_of{"_text(value, default='')",
+                                   [](Ref value, Ref fallback) -> Object {
+  if (value.is_none()) return fallback;
+  if (PyBool_Check(value.get())) return value.is(Py_True) ? "true"_n : "false"_n;
+  return is_text(value) ? Object{value} : to_text(value);
+}};
+
+}  // namespace fenwarrow
