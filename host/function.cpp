@@ -195,9 +195,22 @@ bool NamedFunction::look_up() const {
   return true;
 }
 
+Object NamedFunction::now_bound() const { return bound(as_callable(callable_)->declaration->name); }
+
 Object NamedFunction::call_bound(PyObject* const* values) const {
-  const Declaration& declaration = *as_callable(callable_)->declaration;
-  return declaration.call(bound(declaration.name), values);
+  return as_callable(callable_)->declaration->call(now_bound(), values);
+}
+
+bool NamedFunction::in_order(std::initializer_list<Ref> names) const {
+  auto parameter = as_callable(callable_)->declaration->parameters.begin();
+  for (const Ref name : names) {
+    if (parameter->kind == Parameter::keyword_only ? !name
+                                                   : parameter->kind != Parameter::positional)
+      return false;
+    if (name && !parameter->name.is(name)) return false;
+    ++parameter;
+  }
+  return true;
 }
 
 }  // namespace host

@@ -5,6 +5,10 @@
 //
 // C++ calls it like a function, by name: what is bound in the module under that name at this
 // moment is what runs. As long as that is the function itself, the body runs directly.
+//
+//   fresh_graphs(ctx, 3, rng);           a replacement gets them as the declaration says
+//   fresh_graphs(ctx, 3, "rng"_k = rng); as this call says, as in the host's language
+//   fresh_graphs(ctx);                   the same; the rest has defaults
 #pragma once
 
 #include "convert.hpp"
@@ -38,6 +42,34 @@ class Body {
 };
 
 namespace detail {
+
+template <class T>
+const T& value_of(const T& argument) {
+  return argument;
+}
+template <class T>
+const T& value_of(const KeywordArgument<T>& argument) {
+  return argument.value;
+}
+
+template <class T>
+Ref name_of(const T&) {
+  return {};
+}
+template <class T>
+Ref name_of(const KeywordArgument<T>& argument) {
+  return argument.name;
+}
+
+// Whether a value only points into an object, or holds something that does.
+template <class T>
+inline constexpr bool is_view = false;
+template <>
+inline constexpr bool is_view<Ref> = true;
+template <>
+inline constexpr bool is_view<std::string_view> = true;
+template <template <class...> class Holder, class... T>
+inline constexpr bool is_view<Holder<T...>> = (is_view<T> || ...);
 
 template <class R, class F, class... A, std::size_t... I>
 Object run_with(F& body, PyObject* const* values, std::index_sequence<I...>) {
@@ -80,7 +112,12 @@ class NamedFunction : public Body {
   bool own() const { return seen_version_ == names_version() || look_up(); }
 
  protected:
+  Object now_bound() const;
+  // Calls what is bound now, with one value a parameter.
   Object call_bound(PyObject* const* values) const;
+  // Whether a call with these names, null for a positional argument, gives every parameter in
+  // its place.
+  bool in_order(std::initializer_list<Ref> names) const;
 
  private:
   bool look_up() const;
@@ -99,27 +136,39 @@ class Function;
 
 template <class R, class... A>
 class Function<R(A...)> final : public NamedFunction {
+  static_assert(!detail::is_view<R>, "what a replacement returns lives only as an Object");
+
  public:
   using Code = R (*)(A...);
   Function(const char* text, Code code, Place place = Place::current())
       : NamedFunction(text, place), code_(code) {}
 
   R operator()(A... arguments) const {
-    if (own()) {
-      try {
-        return code_(arguments...);
-      } catch (const Error&) {
-        add_to_traceback();
-        throw;
-      }
-    }
+    if (own()) return run_code(arguments...);
     return [this](const auto&... held) {
       PyObject* const values[] = {held.get()..., nullptr};
       return from_object<R>(call_bound(values));
     }(detail::hold(arguments)...);
   }
 
+  template <class... B>
+    requires(sizeof...(B) < sizeof...(A) || (detail::is_keyword<B> || ...))
+  R operator()(const B&... arguments) const {
+    if constexpr (sizeof...(B) == sizeof...(A))
+      if (own() && in_order({detail::name_of(arguments)...}))
+        return run_code(detail::value_of(arguments)...);
+    return from_object<R>(now_bound()(arguments...));
+  }
+
  private:
+  R run_code(A... arguments) const {
+    try {
+      return code_(arguments...);
+    } catch (const Error&) {
+      add_to_traceback();
+      throw;
+    }
+  }
   Object run(PyObject* const* values) override {
     return detail::run_with<R, Code, A...>(code_, values, std::index_sequence_for<A...>{});
   }

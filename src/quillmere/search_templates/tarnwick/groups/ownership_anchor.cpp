@@ -84,8 +84,8 @@ Function<Object()> select_anchor_program{"_select_process_group_anchor_program()
   return on_darwin() ? darwin_anchor_program.get() : anchor_program.get();
 }};
 
-Function<std::string_view()> anchor_platform_mechanism{"_anchor_platform_mechanism()",
-                                                       []() -> std::string_view {
+Function<std::string()> anchor_platform_mechanism{"_anchor_platform_mechanism()",
+                                                  []() -> std::string {
   if (on_darwin()) return "select.kqueue NOTE_EXIT";
   if (on_linux()) return "prctl PR_SET_PDEATHSIG";
   return "the platform parent-death primitive";

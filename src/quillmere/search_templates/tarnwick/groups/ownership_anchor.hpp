@@ -15,7 +15,7 @@ extern host::Constant<std::string_view> darwin_anchor_program;
 extern host::Function<host::Object()> select_anchor_program;
 
 // What ties the anchor's life to its parent's here, for messages.
-extern host::Function<std::string_view()> anchor_platform_mechanism;
+extern host::Function<std::string()> anchor_platform_mechanism;
 
 // Starts an anchor in a process group, or in a session of its own when that is None.
 host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group);
