@@ -2,6 +2,8 @@
 
 #include "module.hpp"
 
+#include <structmember.h>
+
 namespace host {
 
 ClassBody::ClassBody(const char* name, const char* documentation)
@@ -25,6 +27,31 @@ Object ClassBody::make(std::initializer_list<Ref> bases) const {
   return Ref{&PyType_Type}(name_, to_tuple(list), namespace_);
 }
 
+namespace {
+
+// The fields as a class body annotates them.
+Object annotated(const Declaration& declaration, Ref keyword_only) {
+  const Object annotations = make_dict();
+  for (const Parameter& field : declaration.parameters) {
+    if (field.kind == Parameter::keyword_only) annotations.set_item("_"_n, keyword_only);
+    if (!field.annotation) raise(PyExc_SystemError, "a field needs an annotation: ", field.name);
+    annotations.set_item(field.name, field.annotation);
+  }
+  return annotations;
+}
+
+// A dataclass with slots is a copy of the decorated class, but the methods that keep it frozen
+// still ask for the original and fail with a TypeError for a name that is no field.
+void freeze(Ref original, Ref copy) {
+  for (const Ref name : {"__setattr__"_n, "__delattr__"_n})
+    for (const Object& cell : iterate(copy.attr(name).attr("__closure__"_n)))
+      if (original.is(PyCell_GET(cell.get()))) checked(PyCell_Set(cell.get(), copy.get()));
+}
+
+PyTypeObject* type_object(Ref type) { return reinterpret_cast<PyTypeObject*>(type.get()); }
+
+}  // namespace
+
 Object Record::make() const {
   const Object dataclasses = import_module("dataclasses");
   const Object scope = Object::take(PyDict_Copy(module_names));
@@ -33,7 +60,7 @@ Object Record::make() const {
 
   ClassBody body{utf8(declaration.name).data()};
   if (declaration.documentation) body.set("__doc__", declaration.documentation);
-  body.set("__annotations__", declaration.annotations());
+  body.set("__annotations__", annotated(declaration, dataclasses.attr("KW_ONLY"_n)));
   for (const Parameter& field : declaration.parameters)
     if (field.fallback) body.set(utf8(field.name).data(), field.fallback);
   if (members_ != nullptr) members_(body);
@@ -41,12 +68,38 @@ Object Record::make() const {
   const Object decorate =
       dataclasses.call("dataclass"_n, "frozen"_k = options_.frozen, "eq"_k = options_.eq,
                        "order"_k = options_.order, "slots"_k = options_.slots);
-  return decorate(body.make());
+  const Object original = body.make();
+  const Object type = decorate(original);
+  if (options_.frozen && options_.slots) freeze(original, type);
+
+  name_ = Py_NewRef(declaration.name.get());
+  own_type_ = Py_NewRef(type.get());
+  own_init_ = type.attr("__init__"_n).release();
+  offsets_.clear();
+  const Object positional = type.attr("__match_args__"_n);
+  if (options_.slots && !type.find_attr("__post_init__"_n) &&
+      positional.size() == std::ssize(declaration.parameters)) {
+    for (const Object& field : iterate(positional))
+      offsets_.push_back(
+          reinterpret_cast<PyMemberDescrObject*>(type.attr(field).get())->d_member->offset);
+  }
+  return type;
 }
 
-Object Record::type() const {
-  const std::string_view text = text_;
-  return Ref{module_names}.item(text.substr(0, text.find('(')));
+Object Record::type() const { return bound(name_); }
+
+bool Record::fills_slots(Ref type, std::size_t count) const {
+  return count > 0 && count == offsets_.size() && type.is(own_type_) &&
+         own_init_ == _PyType_Lookup(type_object(type), "__init__"_n.get());
+}
+
+Object Record::filled(Ref type, std::initializer_list<Ref> values) const {
+  Object record = Object::take(type_object(type)->tp_alloc(type_object(type), 0));
+  auto offset = offsets_.begin();
+  for (const Ref value : values)
+    *reinterpret_cast<PyObject**>(reinterpret_cast<char*>(record.get()) + *offset++) =
+        Py_NewRef(value.get());
+  return record;
 }
 
 }  // namespace host

@@ -52,9 +52,10 @@ struct RecordOptions {
   bool slots = false;
 };
 
-// A record, declared like a function: "Pair(left: int, right: int = 0)", below it the
+// A record, declared like a function: "Pair(left: int, *, right: int = 0)", below it the
 // documentation. `field(default_factory=…)` may stand as a default. Called from C++ it makes an
-// instance of whatever is bound under its name.
+// instance of whatever is bound under its name; one with slots quickest when the call gives all
+// fields by position.
 class Record {
  public:
   explicit Record(const char* text, RecordOptions options = {},
@@ -68,13 +69,29 @@ class Record {
   Object type() const;  // the class that is bound under the record's name
   template <class... A>
   Object operator()(const A&... arguments) const {
-    return type()(arguments...);
+    const Object type = this->type();
+    if constexpr (!(detail::is_keyword<A> || ...))
+      if (fills_slots(type, sizeof...(A)))
+        return [&](const auto&... held) {
+          return filled(type, {held...});
+        }(detail::hold(arguments)...);
+    return type(arguments...);
   }
 
  private:
+  // Whether making an instance of `type` from so many values only means to fill its slots.
+  bool fills_slots(Ref type, std::size_t count) const;
+  Object filled(Ref type, std::initializer_list<Ref> values) const;
+
   const char* text_;
   RecordOptions options_;
   void (*members_)(ClassBody&);
+
+  // Set by `make`, and held for the life of the process.
+  mutable PyObject* name_ = nullptr;
+  mutable PyObject* own_type_ = nullptr;
+  mutable PyObject* own_init_ = nullptr;
+  mutable std::vector<Py_ssize_t> offsets_;  // of the slots, when __init__ only fills them
 };
 
 }  // namespace host

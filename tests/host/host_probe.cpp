@@ -22,6 +22,11 @@ Function<Object(Ref, Ref, Ref)> fixed{"fixed(a, b=2, *, c)",
 Function<Object(Ref, Ref, Ref)> call_fixed{"call_fixed(a, b, c)",
                                            [](Ref a, Ref b, Ref c) { return fixed(a, b, c); }};
 
+Function<Object(Ref, Ref, Ref)> call_by_name{"call_by_name(a, b, c)", [](Ref a, Ref b, Ref c) {
+  return make_tuple(fixed(a, "b"_k = b, "c"_k = c), fixed(a, "c"_k = c, "b"_k = b),
+                    fixed(a, "c"_k = c));
+}};
+
 // Waits in many short turns, with references and a lock in the frame, until the event is set.
 Function<void(Ref, Ref)> wait{"wait(event, lock)", [](Ref event, Ref lock) {
   std::vector<Object> held;
@@ -70,6 +75,12 @@ Function<Object(Ref)> countdown{"countdown(log)", [](Ref log) {
 const Record pair{"Pair(left: int, right: list = field(default_factory=list))\nTwo values.",
                   {.frozen = true}};
 
+const Record point{"Point(x: int, y: int)", {.frozen = true, .slots = true}};
+
+const Record label{"Label(text: str, *, size: int = 1, color: str)"};
+
+Function<Object(Ref, Ref)> make_point{"make_point(x, y)", [](Ref x, Ref y) { return point(x, y); }};
+
 Method<void(Ref, Ref)> shape_init{"Shape.__init__(self, *, side)",
                                   [](Ref self, Ref side) { self.set_attr("side"_n, side); }};
 Method<Object(Ref)> shape_area{"Shape.area(self)", [](Ref self) {
@@ -91,7 +102,8 @@ Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
-  module.bind(everything, fixed, call_fixed, wait, wrap_errors, countdown, pair, canonical_json);
+  module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown, pair,
+              point, label, make_point, canonical_json);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)

@@ -70,7 +70,10 @@ def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
     with monkeypatch.context() as patch:
         patch.setattr(probe, "fixed", lambda a, b, *, c: ("replaced", a, b, c))
         assert probe.call_fixed(1, 2, 3) == ("replaced", 1, 2, 3)
+        patch.setattr(probe, "fixed", lambda a, **named: named)
+        assert probe.call_by_name(1, 5, 3) == ({"b": 5, "c": 3}, {"c": 3, "b": 5}, {"c": 3})
     assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
+    assert probe.call_by_name(1, 5, 3) == ((1, 5, 3), (1, 5, 3), (1, 2, 3))
 
 
 def test_a_module_outlives_a_failed_second_import(monkeypatch):
@@ -208,6 +211,32 @@ def test_records_are_dataclasses():
     assert repr(pair) == "Pair(left=1, right=[])" and probe.Pair.__doc__ == "Two values."
     with pytest.raises(dataclasses.FrozenInstanceError):
         pair.left = 3
+
+
+def test_a_frozen_record_with_slots(monkeypatch):
+    point = probe.make_point(1, [2])
+    assert point == probe.Point(1, [2]) and not hasattr(point, "__dict__")
+    for same in (pickle.loads(pickle.dumps(point)), copy.copy(point), copy.deepcopy(point)):
+        assert same == point
+    for name in ("x", "unknown"):
+        with pytest.raises(dataclasses.FrozenInstanceError):
+            setattr(point, name, 1)
+        with pytest.raises(dataclasses.FrozenInstanceError):
+            delattr(point, name)
+    with monkeypatch.context() as patch:
+        patch.setattr(probe.Point, "__init__", lambda self, x, y: None)
+        assert not hasattr(probe.make_point(1, 2), "x")
+        patch.setattr(probe, "Point", lambda x, y: (x, y))
+        assert probe.make_point(1, 2) == (1, 2)
+    assert probe.make_point(1, 2).x == 1
+
+
+def test_a_record_with_keyword_only_fields():
+    assert (
+        str(inspect.signature(probe.Label))
+        == "(text: 'str', *, size: 'int' = 1, color: 'str') -> None"
+    )
+    assert repr(probe.Label("a", color="red")) == "Label(text='a', size=1, color='red')"
 
 
 def test_classes_can_be_extended():
