@@ -8,9 +8,11 @@ from pathlib import Path
 from typing import Any
 from uuid import uuid4
 
+from quillmere import worker_lock
 from quillmere.simulation import calderun
 
-_SCHEMA = """
+TRACKER_FILE = "search_tracking.sqlite3"
+SCHEMA = """
 CREATE TABLE IF NOT EXISTS simulation_attempts (
     attempt_id TEXT PRIMARY KEY,
     product_run_id TEXT,
@@ -58,6 +60,23 @@ CREATE TABLE IF NOT EXISTS simulation_attempt_transmissions (
     transmitted_at TEXT NOT NULL,
     PRIMARY KEY (attempt_id, transmission_ordinal)
 );
+CREATE TABLE IF NOT EXISTS submissions (
+    submission_id TEXT PRIMARY KEY,
+    status TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    is_stats_json TEXT,
+    payment_json TEXT,
+    rejection_reason TEXT,
+    payment_usdc REAL,
+    useful_flag INTEGER,
+    signal_pool_name TEXT,
+    agent_is_correlation REAL,
+    is_correlation REAL,
+    is_pnl_mi REAL,
+    agent_is_pnl_mi REAL,
+    failure_reason TEXT,
+    failure_detail TEXT
+);
 """
 
 
@@ -71,14 +90,16 @@ class SearchTracker:
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
         self._data_dir = data_dir
         self._identity = identity
-        with self._connection() as connection:
-            connection.executescript(_SCHEMA)
+
+    def close(self) -> None:
+        """Nothing stays open between calls."""
 
     @contextmanager
     def _connection(self) -> Iterator[sqlite3.Connection]:
-        connection = sqlite3.connect(Path(self._data_dir) / "search_tracking.sqlite3", timeout=30)
+        connection = sqlite3.connect(Path(self._data_dir) / TRACKER_FILE, timeout=30)
         connection.row_factory = sqlite3.Row
         try:
+            connection.executescript(SCHEMA)
             with connection:
                 yield connection
         finally:
@@ -98,6 +119,7 @@ class SearchTracker:
         expected_columns: Sequence[str],
         eval_type: str,
     ) -> str:
+        worker_lock.hold(self._data_dir)
         attempt = {
             "attempt_id": uuid4().hex,
             "product_run_id": product_run_id,
@@ -193,3 +215,21 @@ class SearchTracker:
         attempts = [calderun.public_attempt_row(row) for row in rows]
         calderun.attach_attempt_transmissions(attempts, transmissions)
         return attempts
+
+    def update_submission_status(self, submission_id: str, status: str, **evidence: Any) -> bool:
+        """Keeps the latest status, and of all evidence the latest that was given."""
+        values = {
+            "submission_id": submission_id,
+            "status": status,
+            "updated_at": _now(),
+            **evidence,
+        }
+        updates = ", ".join(f"{name} = COALESCE(excluded.{name}, {name})" for name in values)
+        with self._connection() as connection:
+            written = connection.execute(
+                f"INSERT INTO submissions ({', '.join(values)})"
+                f" VALUES ({', '.join(f':{name}' for name in values)})"
+                f" ON CONFLICT (submission_id) DO UPDATE SET {updates}",
+                values,
+            ).rowcount
+        return written == 1
