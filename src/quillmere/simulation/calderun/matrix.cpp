@@ -1,5 +1,7 @@
 #include "matrix.hpp"
 
+#include "array_view.hpp"
+
 #include <cmath>
 #include <cstring>
 
@@ -53,33 +55,6 @@ ReadRow reader_of(const char* format) {
   }
 }
 
-// Subclasses, masked arrays among them, show other values than their memory holds.
-bool is_exact_array(host::Ref value) {
-  const PyTypeObject* const type = value.type();
-  return !(type->tp_flags & Py_TPFLAGS_HEAPTYPE) &&
-         std::strcmp(type->tp_name, "numpy.ndarray") == 0;
-}
-
-class ArrayView {
- public:
-  explicit ArrayView(host::Ref array) {
-    open_ = PyObject_GetBuffer(array.get(), &view_, PyBUF_STRIDED_RO | PyBUF_FORMAT) == 0;
-    if (!open_) PyErr_Clear();  // an array of a type that has no buffer form
-  }
-  ~ArrayView() {
-    if (open_) PyBuffer_Release(&view_);
-  }
-  ArrayView(const ArrayView&) = delete;
-  ArrayView& operator=(const ArrayView&) = delete;
-
-  bool is_open() const { return open_; }
-  const Py_buffer* operator->() const { return &view_; }
-
- private:
-  Py_buffer view_;
-  bool open_;
-};
-
 }  // namespace
 
 Measures measures(const ColumnTally& tally) {
@@ -89,8 +64,7 @@ Measures measures(const ColumnTally& tally) {
 }
 
 std::optional<MatrixMeasures> measure_matrix(host::Ref matrix) {
-  if (!is_exact_array(matrix)) return std::nullopt;
-  const ArrayView view{matrix};
+  const array_view::ArrayView view{matrix};
   if (!view.is_open() || view->ndim != 2) return std::nullopt;
   const ReadRow read = reader_of(view->format);
   if (read == nullptr) return std::nullopt;
