@@ -25,9 +25,9 @@ struct Callable {
   PyObject* defaults;
   PyObject* keyword_defaults;
   PyObject* annotations;
-  Declaration* declaration;
+  const Declaration* declaration;
   Body* body;
-  Body* owned_body;  // the same when it lives and dies with this object
+  bool owns_body;
 };
 
 Callable* as_callable(PyObject* object) { return reinterpret_cast<Callable*>(object); }
@@ -74,7 +74,7 @@ PyObject* represent(PyObject* self) {
 
 int traverse(PyObject* self, visitproc visit, void* arg) {
   Py_VISIT(as_callable(self)->attributes);
-  return 0;
+  return traverse_held(*as_callable(self)->body, visit, arg);
 }
 
 int clear(PyObject* self) {
@@ -90,8 +90,7 @@ void deallocate(PyObject* self) {
                          callable->module, callable->documentation, callable->defaults,
                          callable->keyword_defaults, callable->annotations})
     Py_XDECREF(held);
-  delete callable->declaration;
-  delete callable->owned_body;
+  if (callable->owns_body) delete callable->body;
   PyObject_GC_Del(self);
 }
 
@@ -142,46 +141,60 @@ PyTypeObject* callable_type() {
   return &type;
 }
 
+// What the module's own functions show; the signature stands for a missing text.
 Object documentation(const Declaration& declaration) {
   if (!declaration.documentation) return declaration.line;
   if (!documentation_shows_signatures) return declaration.documentation;
   return text(declaration.line, "\n", declaration.documentation);
 }
 
-}  // namespace
-
-Object make_callable(Body* body, std::unique_ptr<Body> owned) {
-  auto declaration = std::make_unique<Declaration>(Declaration::parse(body->text(), module_names));
-  if (declaration->parameters.size() != body->arity() || body->arity() > most_parameters)
-    raise(PyExc_SystemError, "declaration does not fit its code: ", declaration->line);
-
-  const Object defaults = declaration->positional_defaults();
-  const Object keyword_defaults = declaration->keyword_defaults();
-  const Object annotations = declaration->annotations();
-  const Object shown = documentation(*declaration);
-  const Object module = Ref{module_names}.item("__name__"_n);
+Object make(const Declaration& declaration, Ref documentation, Body* body, bool owns_body) {
+  const Object defaults = declaration.positional_defaults();
+  const Object keyword_defaults = declaration.keyword_defaults();
+  const Object annotations = declaration.annotations();
+  const Object module = bound("__name__"_n);
 
   auto* const callable = PyObject_GC_New(Callable, callable_type());
   if (callable == nullptr) throw Error{};
   callable->head.call = call_in_place;
   callable->attributes = nullptr;
   callable->weak_references = nullptr;
-  callable->name = Py_NewRef(declaration->name.get());
-  callable->qualified_name = Py_NewRef(declaration->qualified_name.get());
+  callable->name = Py_NewRef(declaration.name.get());
+  callable->qualified_name = Py_NewRef(declaration.qualified_name.get());
   callable->module = Py_NewRef(module.get());
-  callable->documentation = Py_NewRef(shown.get());
+  callable->documentation = Py_NewRef(documentation.get());
   callable->defaults = Py_NewRef(defaults.get());
   callable->keyword_defaults = Py_NewRef(keyword_defaults.get());
   callable->annotations = Py_NewRef(annotations.get());
-  callable->declaration = declaration.release();
+  callable->declaration = &declaration;
   callable->body = body;
-  callable->owned_body = owned.release();
+  callable->owns_body = owns_body;
   PyObject_GC_Track(reinterpret_cast<PyObject*>(callable));
   return Object::take(reinterpret_cast<PyObject*>(callable));
 }
 
+}  // namespace
+
+const Declaration& declare(const Body& body) {
+  auto declaration = std::make_unique<Declaration>(Declaration::parse(body.text(), module_names));
+  if (declaration->parameters.size() != body.arity() || body.arity() > most_parameters)
+    raise(PyExc_SystemError, "declaration does not fit its code: ", declaration->line);
+  return *declaration.release();
+}
+
+Object make_callable(const Declaration& declaration, Body* body) {
+  return make(declaration, documentation(declaration), body, false);
+}
+
+Object make_callable(const Declaration& declaration, std::unique_ptr<Body> body) {
+  const Object documentation = declaration.documentation ? declaration.documentation : None;
+  const Object callable = make(declaration, documentation, body.get(), true);
+  body.release();
+  return callable;
+}
+
 Object NamedFunction::make() {
-  const Object callable = make_callable(this);
+  const Object callable = make_callable(declare(*this), this);
   callable_ = Py_NewRef(callable.get());
   seen_version_ = 0;
   return callable;

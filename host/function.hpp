@@ -11,6 +11,7 @@
 //   fresh_graphs(ctx);                   the same; the rest has defaults
 #pragma once
 
+#include "collector.hpp"
 #include "convert.hpp"
 #include "error.hpp"
 #include "signature.hpp"
@@ -33,6 +34,7 @@ class Body {
   const char* text() const { return text_; }
   virtual Object run(PyObject* const* values) = 0;
   virtual std::size_t arity() const = 0;
+  virtual void visit(Visit, void*) const {}
 
   void add_to_traceback() const { host::add_to_traceback(text_, place_); }
 
@@ -71,19 +73,29 @@ inline constexpr bool is_view<std::string_view> = true;
 template <template <class...> class Holder, class... T>
 inline constexpr bool is_view<Holder<T...>> = (is_view<T> || ...);
 
-template <class R, class F, class... A, std::size_t... I>
-Object run_with(F& body, PyObject* const* values, std::index_sequence<I...>) {
+// What the host gets from code that returns an R.
+template <class R, class Run>
+Object as_object(Run run) {
   if constexpr (std::same_as<R, void>) {
-    body(from_object<A>(values[I])...);
+    run();
     return None;
   } else {
-    return to_object<R>(body(from_object<A>(values[I])...));
+    return to_object<R>(run());
   }
+}
+
+template <class R, class... A, std::size_t... I>
+Object run_with(R (*code)(A...), PyObject* const* values, std::index_sequence<I...>) {
+  return as_object<R>([&] { return code(from_object<A>(values[I])...); });
 }
 
 }  // namespace detail
 
-Object make_callable(Body* body, std::unique_ptr<Body> owned = nullptr);
+// Reads the text of a body; it lasts as long as the process.
+const Declaration& declare(const Body& body);
+
+Object make_callable(const Declaration& declaration, Body* body);
+Object make_callable(const Declaration& declaration, std::unique_ptr<Body> body);  // its own
 
 // The names of the module that this library is, as a dictionary; set when the module loads.
 extern PyObject* module_names;
@@ -170,39 +182,38 @@ class Function<R(A...)> final : public NamedFunction {
     }
   }
   Object run(PyObject* const* values) override {
-    return detail::run_with<R, Code, A...>(code_, values, std::index_sequence_for<A...>{});
+    return detail::run_with(code_, values, std::index_sequence_for<A...>{});
   }
   std::size_t arity() const override { return sizeof...(A); }
 
   Code code_;
 };
 
-// A method, declared as "Class.name(self, …)". C++ calls it through the instance, so that a
-// subclass or the instance itself can have another one.
+// A method, declared as "Class.name(self, …)"; the first parameter is there for one that gets the
+// instance or the class. C++ calls it through these, so that a subclass or the instance itself can
+// have another one.
 template <class Signature>
 class Method;
 
 template <class R, class... A>
-class Method<R(Ref, A...)> final : public Body {
+class Method<R(A...)> final : public Body {
  public:
-  using Code = R (*)(Ref, A...);
+  using Code = R (*)(A...);
   Method(const char* text, Code code, Place place = Place::current())
       : Body(text, place), code_(code) {}
 
-  Object make() { return make_callable(this); }
+  Object make() { return make_callable(declare(*this), this); }
 
  private:
   Object run(PyObject* const* values) override {
-    return detail::run_with<R, Code, Ref, A...>(code_, values,
-                                                std::index_sequence_for<Ref, A...>{});
+    return detail::run_with(code_, values, std::index_sequence_for<A...>{});
   }
-  std::size_t arity() const override { return 1 + sizeof...(A); }
+  std::size_t arity() const override { return sizeof...(A); }
 
   Code code_;
 };
 
-// A callable made while the program runs, with what its lambda captures. The garbage collector
-// does not see the captures: never let them lead back to the callable.
+// Being replaced by `make_closure`, which the garbage collector sees through.
 template <class Signature>
 class Closure;
 
@@ -211,17 +222,19 @@ class Closure<R(A...)> final : public Body {
  public:
   template <class Code>
   static Object make(const char* text, Code code, Place place = Place::current()) {
+    static const Declaration* declaration = nullptr;
     auto body = std::unique_ptr<Closure>(new Closure(text, std::move(code), place));
-    Closure* const bare = body.get();
-    return make_callable(bare, std::move(body));
+    if (declaration == nullptr || declaration->source != text) declaration = &declare(*body);
+    return make_callable(*declaration, std::move(body));
   }
 
  private:
   Closure(const char* text, std::function<R(A...)> code, Place place)
       : Body(text, place), code_(std::move(code)) {}
   Object run(PyObject* const* values) override {
-    return detail::run_with<R, std::function<R(A...)>, A...>(code_, values,
-                                                             std::index_sequence_for<A...>{});
+    return [&]<std::size_t... I>(std::index_sequence<I...>) {
+      return detail::as_object<R>([&] { return code_(from_object<A>(values[I])...); });
+    }(std::index_sequence_for<A...>{});
   }
   std::size_t arity() const override { return sizeof...(A); }
 

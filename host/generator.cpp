@@ -109,21 +109,9 @@ PyObject* represent(PyObject* self) {
   return PyUnicode_FromFormat("<generator object %s at %p>", as_generator(self)->name, self);
 }
 
-struct Visitor {
-  visitproc visit;
-  void* arg;
-  int answer;
-};
-
 int traverse(PyObject* self, visitproc visit, void* arg) {
-  Visitor visitor{visit, arg, 0};
-  if (const Steps* steps = as_generator(self)->steps) {
-    steps->visit([](Ref held, void* context) {
-      Visitor& visitor = *static_cast<Visitor*>(context);
-      if (held && visitor.answer == 0) visitor.answer = visitor.visit(held.get(), visitor.arg);
-    }, &visitor);
-  }
-  return visitor.answer;
+  const Steps* const steps = as_generator(self)->steps;
+  return steps != nullptr ? traverse_held(*steps, visit, arg) : 0;
 }
 
 // Not tp_clear: what the destructor of the steps uses must still be whole.

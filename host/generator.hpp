@@ -1,6 +1,7 @@
 // Generators: lazy, closable, visible to the garbage collector.
 #pragma once
 
+#include "collector.hpp"
 #include "error.hpp"
 
 #include <memory>
@@ -16,7 +17,6 @@ class Steps {
   virtual Object next(Ref sent) = 0;
 
   // Shows every held reference, so that cycles through a generator are found.
-  using Visit = void (*)(Ref, void*);
   virtual void visit(Visit show, void* context) const = 0;
 };
 

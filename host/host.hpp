@@ -1,6 +1,7 @@
 // The whole layer between C++ and the interpreter.
 #pragma once
 
+#include "closure.hpp"
 #include "convert.hpp"
 #include "error.hpp"
 #include "function.hpp"

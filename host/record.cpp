@@ -21,10 +21,12 @@ ClassBody& ClassBody::add_wrapped(const char* wrapper, Ref method) {
   return *this;
 }
 
-Object ClassBody::make(std::initializer_list<Ref> bases) const {
-  Object list = make_list();
-  for (const Ref base : bases) append(list, base);
-  return Ref{&PyType_Type}(name_, to_tuple(list), namespace_);
+Object ClassBody::make(std::initializer_list<Ref> base_list) const {
+  const Object bases = to_tuple(to_object(std::vector<Object>(base_list.begin(), base_list.end())));
+  const auto [metaclass, prepared, keywords] = from_object<std::tuple<Object, Object, Object>>(
+      import_from("types", "prepare_class")(name_, bases));
+  for (const auto [name, member] : entries(namespace_)) prepared.set_item(name, member);
+  return metaclass(name_, bases, prepared);
 }
 
 namespace {

@@ -1,6 +1,6 @@
 // Records and classes. Both are the host's own kinds: a record is its dataclass applied to a
-// field table, a class is made by `type(name, bases, namespace)`, so that replacing, comparing,
-// copying, pickling and subclassing are the real ones.
+// field table, a class is made by its metaclass, as a class statement does it, so that replacing,
+// comparing, copying, pickling and subclassing are the real ones.
 #pragma once
 
 #include "function.hpp"
@@ -29,13 +29,17 @@ class ClassBody {
   ClassBody& class_method(M& method) {
     return add_wrapped("classmethod", method.make());
   }
+  template <class M>
+  ClassBody& static_method(M& method) {
+    return add_wrapped("staticmethod", method.make());
+  }
   template <class T>
   ClassBody& set(const char* name, const T& value) {
     namespace_.set_item(std::string_view{name}, value);
     return *this;
   }
 
-  Object make(std::initializer_list<Ref> bases = {}) const;
+  Object make(std::initializer_list<Ref> bases = {}) const;  // an enumeration, if a base is one
 
  private:
   void add_method(Ref method);

@@ -72,6 +72,15 @@ Function<Object(Ref)> countdown{"countdown(log)", [](Ref log) {
   return make_generator("countdown", std::make_unique<Countdown>(log));
 }};
 
+// A function with values of its own.
+Function<Object(Ref, std::string)> make_sender{"make_sender(log, name)",
+                                               [](Ref log, std::string name) {
+  return make_closure("make_sender.<locals>.send(item: str, *, urgent=False) -> None", log, name,
+                      [](Ref log, const std::string& name, Ref item, bool urgent) {
+    append(log, make_tuple(name, item, urgent));
+  });
+}};
+
 const Record pair{"Pair(left: int, right: list = field(default_factory=list))\nTwo values.",
                   {.frozen = true}};
 
@@ -92,6 +101,10 @@ Method<Object(Ref)> shape_doubled{"Shape.doubled(self)", [](Ref self) {
 }};
 Method<Object(Ref, Ref)> shape_unit{"Shape.unit(cls, side=1)",
                                     [](Ref type, Ref side) { return type("side"_k = side); }};
+Method<int()> shape_dimensions{"Shape.dimensions()", [] { return 2; }};
+
+Method<Object(Ref, Ref)> color_parse{"Color.parse(cls, text)",
+                                     [](Ref type, Ref text) { return type(text.call("lower"_n)); }};
 
 Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii, nan)",
                                                  [](Ref value, bool ascii, bool nan) {
@@ -102,11 +115,18 @@ Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
-  module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown, pair,
-              point, label, make_point, canonical_json);
+  module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown,
+              make_sender, pair, point, label, make_point, canonical_json);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)
                           .class_method(shape_unit)
+                          .static_method(shape_dimensions)
                           .make());
+  module.set("Color", ClassBody{"Color", "An enumeration."}
+                          .set("RED", "red")
+                          .set("GREEN", "green")
+                          .class_method(color_parse)
+                          .make({import_from("enum", "StrEnum")}));
+  module.set("fixed_too", bound("fixed"_n));  // one function under two names
 }

@@ -59,6 +59,7 @@ def test_introspection(monkeypatch):
 
     assert inspect.signature(function) == inspect.signature(same)
     assert pickle.loads(pickle.dumps(function)) is copy.deepcopy(function) is function
+    assert probe.fixed_too is probe.fixed
     function.mark = True
     assert function.mark and weakref.ref(function)() is function
     monkeypatch.setattr(function, "__qualname__", None)
@@ -247,6 +248,34 @@ def test_classes_can_be_extended():
     assert probe.Shape(side=3).doubled == 18
     assert Square.unit().doubled == 200
     assert str(inspect.signature(probe.Shape)) == "(*, side)"
+    assert Square.dimensions() == probe.Shape(side=3).dimensions() == 2
+
+
+def test_an_enumeration():
+    red = probe.Color.parse("RED")
+    assert red is probe.Color.RED == "red" and list(probe.Color) == ["red", "green"]
+    assert pickle.loads(pickle.dumps(red)) is red
+    assert probe.Color.__doc__ == "An enumeration."
+
+
+def test_functions_made_at_run_time():
+    log = []
+    first, second = probe.make_sender(log, "first"), probe.make_sender(log, "second")
+    first("a", urgent=True)
+    second("b")
+    assert log == [("first", "a", True), ("second", "b", False)]
+    assert first.__doc__ is None and first.__name__ == "send"
+    assert str(inspect.signature(first)) == "(item: 'str', *, urgent=False) -> 'None'"
+
+    class Owner(list):
+        pass
+
+    owner = Owner()
+    owner.callback = probe.make_sender(owner, "callback")
+    gone = weakref.ref(owner)
+    del owner
+    gc.collect()
+    assert gone() is None
 
 
 def test_a_process_ends_cleanly_under_waiting_daemon_threads():

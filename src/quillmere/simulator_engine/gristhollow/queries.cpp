@@ -45,9 +45,9 @@ Function<Object(Ref)> iterate_engines{
   if (!engine_types.get().contains(engine_type))
     raise(PyExc_ValueError, "engine_type must be one of ", to_repr(engine_types), " or None; got ",
           to_repr(engine_type));
-  const Object is_wanted = Closure<bool(Ref)>::make(
-      "iter_gristhollow.<locals>.is_wanted(definition: EngineDefinition) -> bool",
-      [engine_type = Object{engine_type}](Ref definition) {
+  const Object is_wanted =
+      make_closure("iter_gristhollow.<locals>.is_wanted(definition: EngineDefinition) -> bool",
+                   engine_type, [](Ref engine_type, Ref definition) {
     return definition.attr("engine_type"_n).equals(engine_type);
   });
   return Ref{&PyFilter_Type}(is_wanted, list_engines());

@@ -176,8 +176,7 @@ Object make_job_queue(Ref ctx, Ref errors) {
   queue.call("cancel_join_thread"_n);
   queue.set_attr("_ignore_epipe"_n, true);  // that nobody takes jobs any more is no job's error
   queue.set_attr("_on_queue_feeder_error"_n,
-                 Closure<void(Ref, Ref)>::make("on_job_error(error, job)",
-                                               [errors = Object{errors}](Ref error, Ref) {
+                 make_closure("on_job_error(error, job)", errors, [](Ref errors, Ref error, Ref) {
     if (errors.size() == 0) append(errors, error);
   }));
   return queue;

@@ -64,7 +64,7 @@ class Hold final : public Steps {
 
 Function<Object(Ref)> locked_process_cleanup_authorities{
     "_locked_process_cleanup_authorities(processes)", [](Ref processes) {
-  const Object hold = Closure<Object()>::make("hold()", [processes = Object{processes}] {
+  const Object hold = make_closure("hold()", processes, [](Ref processes) {
     return make_generator("hold", std::make_unique<Hold>(processes));
   });
   return bound("contextmanager"_n)(hold)();

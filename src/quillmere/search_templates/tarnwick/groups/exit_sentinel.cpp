@@ -42,6 +42,12 @@ class Announcement {
   Descriptor& end_;
 };
 
+// The end of a pipe, kept by a thread's function.
+struct SharedEnd {
+  std::shared_ptr<Descriptor> descriptor;
+  void visit(Visit, void*) const {}  // a number refers to nothing
+};
+
 }  // namespace
 
 Function<Object(Ref)> open_pidfd_via_syscall{"_open_pidfd_via_syscall(pid)", [](Ref pid) {
@@ -66,8 +72,9 @@ Function<Object(Ref)> open_watcher_exit_sentinel{"_open_watcher_exit_sentinel(po
                                                  [](Ref popen) {
   Pipe pipe = open_pipe();
   const auto write_end = std::make_shared<Descriptor>(std::move(pipe.write_end));
-  const Object watch = Closure<void()>::make("_watch()", [child = Object{popen}, write_end] {
-    const Announcement announcement{*write_end};
+  const Object watch =
+      make_closure("_watch()", popen, SharedEnd{write_end}, [](Ref child, const SharedEnd& end) {
+    const Announcement announcement{*end.descriptor};
     child.call("wait"_n);
   });
   try {
