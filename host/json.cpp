@@ -1,33 +1,16 @@
 #include "json.hpp"
 
 #include "convert.hpp"
+#include "json_characters.hpp"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdint>
-#include <cstring>
 #include <vector>
 
 namespace host {
 namespace {
-
-template <class Word>
-Word load(const void* from) {
-  Word word;
-  std::memcpy(&word, from, sizeof word);
-  return word;
-}
-
-// Whether one of eight characters may need an escape: a control character, a quotation mark, a
-// backslash, DEL, or what is no ASCII character. Each term sets the highest bit of such a byte.
-bool may_need_escape(std::uint64_t characters) {
-  constexpr std::uint64_t ones = 0x0101010101010101;
-  const std::uint64_t found = (characters - ones * 0x20) | ((characters ^ (ones * '"')) - ones) |
-                              ((characters ^ (ones * '\\')) - ones) | (characters + ones) |
-                              characters;
-  return (found & (ones * 0x80)) != 0;
-}
 
 char* write_escape(char* to, unsigned unit) {
   *to++ = '\\';

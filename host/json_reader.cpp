@@ -1,11 +1,9 @@
 #include "convert.hpp"
 #include "error.hpp"
 #include "json.hpp"
+#include "json_characters.hpp"
 
-#include <algorithm>
-#include <array>
 #include <charconv>
-#include <cstring>
 #include <string>
 
 namespace host {
@@ -54,7 +52,10 @@ class Reader {
   Object read_bare_value(int depth) {
     constexpr int deepest = 100;
     if (depth > deepest) return {};
-    if (take('"')) return read_text();
+    if (take('"')) {
+      const auto text = scan_text();
+      return text ? make_text(*text) : Object{};
+    }
     if (take('{')) return read_object(depth + 1);
     if (take('[')) return read_array(depth + 1);
     if (take("true")) return Ref{Py_True};
@@ -82,65 +83,80 @@ class Reader {
     std::string_view former;
     do {
       skip_blanks();
-      if (!take('"')) return {};
-      const char* const start = at_;
-      const Object name = read_name();
+      const auto name = take('"') ? scan_text() : std::nullopt;
       if (!name) return {};
-      const std::string_view written{start, at_ - 1};
-      if (former >= written) canonical_ = false;
-      former = written;
+      if (former >= name->written) canonical_ = false;
+      former = name->written;
       skip_blanks();
       if (!take(':')) return {};
       const Object value = read_value(depth);
       if (!value) return {};
       const Py_ssize_t size = PyDict_GET_SIZE(dict.get());
-      dict.set_item(name, value);
+      checked(PyDict_SetItem(dict.get(), make_name(*name).get(), value.get()));
       if (PyDict_GET_SIZE(dict.get()) == size) return {};  // the name stands there twice
     } while (take(','));
     return take('}') ? dict : Object{};
   }
 
-  // The rest of a text whose first quotation mark is read.
-  Object read_text() {
-    const char* const start = at_;
+  struct Text {
+    std::string_view written;  // without the quotation marks
     bool ascii = true;
     bool escaped = false;
-    for (; !take('"'); ++at_) {
-      if (at_ == end_ || static_cast<unsigned char>(*at_) < 0x20) return {};
-      ascii &= static_cast<unsigned char>(*at_) < 0x80;
-      if (*at_ == '\\') {
-        escaped = true;
-        if (++at_ == end_) return {};
-      }
+  };
+
+  // The rest of a text whose first quotation mark is read; nothing when it has a fault.
+  std::optional<Text> scan_text() {
+    Text text;
+    const char* const start = at_;
+    for (;;) {
+      while (end_ - at_ >= 8 && !may_need_escape(load<std::uint64_t>(at_))) at_ += 8;
+      if (at_ == end_) return std::nullopt;
+      const auto character = static_cast<unsigned char>(*at_++);
+      if (character == '"') break;
+      if (character < 0x20) return std::nullopt;
+      if (character >= 0x80) text.ascii = false;
+      if (character != '\\') continue;
+      text.escaped = true;
+      if (at_ == end_) return std::nullopt;
+      ++at_;
     }
-    const std::string_view text{start, at_ - 1};
-    if (escaped) return unescape({start, at_});
-    if (!ascii) return to_object(text);
-    const Object plain = Object::take(PyUnicode_New(std::ssize(text), 0x7f));
-    std::memcpy(PyUnicode_DATA(plain.get()), text.data(), text.size());
+    text.written = {start, at_ - 1};
+    return text;
+  }
+
+  Object make_text(const Text& text) {
+    if (text.escaped) return unescape(text.written);
+    if (!text.ascii) return to_object(text.written);
+    const Object plain = Object::take(PyUnicode_New(std::ssize(text.written), 0x7f));
+    std::memcpy(PyUnicode_DATA(plain.get()), text.written.data(), text.written.size());
     return plain;
   }
 
-  // By the host; the text ends with its quotation mark.
-  Object unescape(std::string_view text) {
+  // By the host, which wants to see the last quotation mark.
+  Object unescape(std::string_view written) {
     canonical_ = false;
+    const std::string_view closed{written.data(), written.size() + 1};
     const Object decoder = Object::take(PyImport_ImportModule("json.decoder"));
-    return decoder.call("scanstring"_n, text, 0).item(0);
+    return decoder.call("scanstring"_n, closed, 0).item(0);
   }
 
-  // Names repeat from object to object: those seen last are kept, each at a place of its own.
-  Object read_name() {
-    const char* const quote = std::find(at_, end_, '"');
-    if (quote == at_ || quote == end_) return read_text();
-    const std::string_view name{at_, quote};
-    Object& known = names_[(name.size() * 4 + name.front() + name.back() * 8) % names_.size()];
-    if (known && utf8(known) == name) {
-      at_ = quote + 1;
-      return known;
-    }
-    Object fresh = read_text();
-    if (fresh && PyUnicode_IS_COMPACT_ASCII(fresh.get()) && utf8(fresh) == name) known = fresh;
-    return fresh;
+  // Names repeat, within a text and from one to the next: those seen last are kept, each at a place
+  // of its own.
+  Object make_name(const Text& text) {
+    constexpr std::size_t places = 256;
+    constexpr std::size_t longest = 64;
+    static PyObject* known[places];
+    const std::string_view name = text.written;
+    if (!text.ascii || text.escaped || name.empty() || name.size() > longest)
+      return make_text(text);
+    PyObject*& place = known[(name.size() * 32 + name.front() + name.back() * 8) % places];
+    if (place == nullptr || !is(place, name)) Py_XSETREF(place, make_text(text).release());
+    return Ref{place};
+  }
+
+  static bool is(PyObject* ascii, std::string_view text) {
+    return static_cast<std::size_t>(PyUnicode_GET_LENGTH(ascii)) == text.size() &&
+           std::memcmp(PyUnicode_DATA(ascii), text.data(), text.size()) == 0;
   }
 
   bool skip_digits() {
@@ -163,21 +179,23 @@ class Reader {
       if (!take('+')) take('-');
       if (!skip_digits()) return {};
     }
+    long long number = 0;
+    if (whole && *start != '-' && std::from_chars(start, at_, number).ec == std::errc{})
+      return to_object(number);
     const std::string digits{start, at_};
     if (whole) {
       if (digits == "-0") canonical_ = false;
       return Object::take(PyLong_FromString(digits.c_str(), nullptr, 10));
     }
     canonical_ = false;  // it may be, but there are many ways to write one number
-    const double number = PyOS_string_to_double(digits.c_str(), nullptr, nullptr);
-    if (number == -1.0 && PyErr_Occurred()) throw Error{};
-    return to_object(number);
+    const double real = PyOS_string_to_double(digits.c_str(), nullptr, nullptr);
+    if (real == -1.0 && PyErr_Occurred()) throw Error{};
+    return to_object(real);
   }
 
   const char* at_;
   const char* const end_;
   bool canonical_ = true;
-  std::array<Object, 64> names_;
 };
 
 }  // namespace
