@@ -8,7 +8,7 @@ import base64
 import hashlib
 import json
 import re
-from collections import namedtuple
+from dataclasses import dataclass, replace
 from datetime import datetime
 
 from cryptography.exceptions import InvalidSignature
@@ -44,7 +44,19 @@ KEY = {"key_id", "algorithm", "state", "public_key_b64url", "not_before_utc", "n
 IMMUTABLE = ("algorithm", "public_key", "not_before_utc", "not_after_utc")
 REVOCATION = ("revoked_at_utc", "revocation_reason", "revocation_entry_sha256")
 
-Key = namedtuple("Key", ["manifest_version", "key_id", "state", *IMMUTABLE, *REVOCATION])
+
+@dataclass(frozen=True, slots=True)
+class Key:
+    manifest_version: int
+    key_id: str
+    algorithm: str
+    state: str
+    public_key: bytes
+    not_before_utc: str
+    not_after_utc: str
+    revoked_at_utc: str | None = None
+    revocation_reason: str | None = None
+    revocation_entry_sha256: str | None = None
 
 
 class Refused(ValueError):
@@ -361,7 +373,7 @@ class Snapshot:
             check_transitions(self.latest, manifest["keys"])
             self.latest = {}
             for entry in manifest["keys"]:
-                key = Key(version, **dict.fromkeys(REVOCATION) | entry)
+                key = Key(version, **entry)
                 self.latest[key.key_id] = self.keys[version, key.key_id] = key
                 if key.state == "revoked":
                     self.revocations.setdefault(key.key_id, key)
@@ -429,7 +441,7 @@ def verify_attestation(attestation, receipt, receipt_claims, revoked, trust):
     )
     transition = trust.revocation(revoked.key_id)
     require(
-        transition.state == "revoked" and transition[3:] == revoked[3:],
+        replace(transition, manifest_version=revoked.manifest_version) == revoked,
         "current revocation evidence differs from its immutable transition",
     )
     version = trust.checkpoint[0]

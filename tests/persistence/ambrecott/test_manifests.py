@@ -1,4 +1,6 @@
 import json
+import random
+from dataclasses import astuple
 
 import pytest
 from persistence import plain_receipts as plain
@@ -156,10 +158,9 @@ def test_a_snapshot_answers_for_the_whole_chain(service, way):
     view = snapshot(service.manifests)
 
     model = plain.Snapshot(service.manifests, service.root_text)
-    assert {
-        at: [getattr(key, name) for name in plain.Key._fields]
-        for at, key in view.keys_by_version.items()
-    } == {at: list(key) for at, key in model.keys.items()}
+    assert list(map(astuple, view.keys_by_version.values())) == list(
+        map(astuple, model.keys.values())
+    )
     assert view.checkpoint == trust.TrustCheckpoint(4, sha256(service.manifests[-1][0]))
     assert view.latest_manifest_version() == 4
     assert view.revocation_transition("A") is view.key_at(3, "A")
@@ -205,6 +206,8 @@ def test_what_a_manifest_may_change(service, way, former, entry, message):
     service.set_key("A", former)
     service.set_key("B")
     service.publish()
+    service.entries = dict(reversed(service.entries.items()))  # the order is free
+    service.publish()
     if entry is None:
         del service.entries["A"]
     else:
@@ -215,6 +218,44 @@ def test_what_a_manifest_may_change(service, way, former, entry, message):
         return
     with pytest.raises(Refused, match=f"^{message}$"):
         snapshot(service.manifests)
+
+
+def publish_randomly(service, rng):
+    """A chain that mostly changes what it may, and sometimes something else."""
+    service.entries, service.manifests = {}, []
+    service.set_key("always active")
+    for _ in range(rng.randrange(1, 6)):
+        for name in rng.sample(["a", 'b"', "é", "},{"], rng.randrange(3)):
+            entry = service.entries.get(name, {"state": "active"})
+            later = plain.STATES[plain.STATES.index(entry["state"]) :]
+            service.set_key(name, rng.choice(later if rng.random() < 0.95 else plain.STATES))
+        entries = list(service.entries.items())
+        if rng.random() < 0.05:
+            rng.choice(entries)[1]["not_before_utc"] = rng.choice(["2025-01-01T00:00:00Z", ""])
+        if rng.random() < 0.1:
+            rng.shuffle(entries)
+        if rng.random() < 0.05:
+            entries = entries[:-1] or entries
+        service.entries = dict(entries)
+        service.publish()
+
+
+def test_random_chains_agree_with_the_plain_program(service, way):
+    def answer(keys):
+        try:
+            return [astuple(key) for key in keys().values()]
+        except (Refused, plain.Refused) as error:
+            return str(error)
+
+    rng = random.Random(3)
+    refusals = set()
+    for _ in range(300):
+        publish_randomly(service, rng)
+        ours = answer(lambda: snapshot(service.manifests).keys_by_version)
+        assert ours == answer(lambda: plain.Snapshot(service.manifests, service.root_text).keys)
+        if isinstance(ours, str):
+            refusals.add(ours)
+    assert len(refusals) > 3
 
 
 def test_evidence_of_another_kind(service):

@@ -17,6 +17,10 @@ template <class... A>
   raise_from(cause.value(), bound("ReceiptTrustValidationError"_n)(text(message...)));
 }
 
+inline std::string_view characters(Ref bytes) {
+  return {PyBytes_AS_STRING(bytes.get()), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes.get()))};
+}
+
 // records.cpp
 extern const Record manifest_evidence;
 extern const Record trust_checkpoint;
@@ -75,6 +79,10 @@ SignedClaims read_attestation(Ref attestation);
 // manifests.cpp
 enum class KeyState { active, retired, revoked };  // a key only moves on in this order
 std::optional<KeyState> key_state(Ref value);
+inline constexpr int most_manifest_keys = 256;
+// What a manifest says of one key, checked; no key may be among those `seen` in the manifest.
+Object parse_manifest_key(Ref entry, Ref seen);
+void check_root_signature(Ref manifest, Ref signature);
 void verify_signature(Ref public_key, Ref signature, Ref message);
 extern Function<Object(Ref)> parse_manifest;
 extern Function<Object(Ref, Ref)> verify_release_manifest;
@@ -82,6 +90,7 @@ extern Function<Object(Ref, Ref)> trust_key_from_manifest;
 
 // trust_chain.cpp
 Object sha256_hex(Ref bytes);
+void check_transition(Ref key, Ref entry);  // from a TrustKey to its entry in the next manifest
 extern Function<void(Ref, Ref)> validate_manifest_transitions;
 extern Function<Object(Ref, Ref)> build_trust_snapshot;
 

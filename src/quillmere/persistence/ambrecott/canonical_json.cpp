@@ -18,10 +18,10 @@ Object pairs_without_repetition(Ref pairs) {
 
 // By the host's decoder, which says what is wrong with a text.
 Object decode(std::string_view raw) {
-  const Object pairs = make_closure("pairs(values: list[tuple[str, Any]]) -> dict[str, Any]",
-                                    [](Ref pairs) { return pairs_without_repetition(pairs); });
-  const Object constant = make_closure("reject_constant(token: str)",
-                                       [](Ref token) { refuse("invalid JSON constant ", token); });
+  const Object pairs = Closure<Object(Ref)>::make(
+      "pairs(values: list[tuple[str, Any]]) -> dict[str, Any]", pairs_without_repetition);
+  const Object constant = Closure<void(Ref)>::make(
+      "reject_constant(token: str)", [](Ref token) { refuse("invalid JSON constant ", token); });
   const Object json = bound("json"_n);
   try {
     return json.call("loads"_n, raw, "object_pairs_hook"_k = pairs, "parse_constant"_k = constant);
@@ -35,8 +35,7 @@ Object decode(std::string_view raw) {
 
 JsonValue read_strict(Ref raw, Ref maximum) {
   if (!PyBytes_Check(raw.get())) refuse("strict JSON size is invalid");
-  const std::string_view text{PyBytes_AS_STRING(raw.get()),
-                              static_cast<std::size_t>(PyBytes_GET_SIZE(raw.get()))};
+  const std::string_view text = characters(raw);
   if (text.empty() || to_object(text.size()).greater(maximum))
     refuse("strict JSON size is invalid");
   std::optional<JsonValue> read = read_json(text);
