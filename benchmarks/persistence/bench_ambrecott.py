@@ -1,0 +1,145 @@
+"""A long chain of key manifests, proofs as they come with a revoked key, and their JSON."""
+
+from datetime import UTC, datetime
+
+import orjson
+from comparison import compare
+from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PublicKey
+from persistence import plain_receipts as plain
+from securesystemslib.signer import CryptoSigner
+from signing_service import SigningService, proof, rejected_event
+from tuf.api.metadata import Metadata, Root
+from tuf.ngclient._internal.trusted_metadata_set import EnvelopeType, TrustedMetadataSet
+
+from quillmere.persistence import ambrecott as trust
+
+MANIFESTS, KEYS = 50, 115
+
+
+def long_chain():
+    """In each manifest a key is revoked, until a third of them are."""
+    service = SigningService()
+    for number in range(KEYS):
+        service.set_key(f"receipt-key-{number:04d}")
+    for number in range(MANIFESTS):
+        if 3 * number < KEYS:
+            service.set_key(f"receipt-key-{3 * number:04d}", "revoked")
+        service.publish()
+    return service
+
+
+def tuf_roots():
+    """As many roots with as many keys, each signed by the same key."""
+    signer = CryptoSigner.generate_ed25519()
+    root = Root(expires=datetime(2100, 1, 1, tzinfo=UTC))
+    root.add_key(signer.public_key, Root.type)
+    for _ in range(KEYS - 1):
+        key = CryptoSigner.generate_ed25519().public_key
+        root.keys[key.keyid] = key
+    roots = []
+    for version in range(1, MANIFESTS + 1):
+        root.version = version
+        metadata = Metadata(root)
+        metadata.sign(signer)
+        roots.append(metadata.to_bytes())
+    return roots
+
+
+def update_roots(roots):
+    trusted = TrustedMetadataSet(roots[0], EnvelopeType.METADATA)
+    for root in roots[1:]:
+        trusted.update_root(root)
+    return trusted.root.version
+
+
+chain = long_chain()
+trust.RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL = chain.root_text
+evidence = [trust.SignedTrustManifestEvidence(*manifest) for manifest in chain.manifests]
+
+
+def snapshot():
+    return trust.build_trust_snapshot(evidence, checkpoint=None)
+
+
+title = f"trust view from {MANIFESTS} manifests of {KEYS} keys"
+compare(
+    title,
+    snapshot,
+    lambda: plain.Snapshot(chain.manifests, chain.root_text),
+    same=lambda ours, theirs: str(list(ours.keys_by_version.values()))
+    == str(list(theirs.keys.values())).replace("Key(", "TrustKey("),
+    target=15,
+)
+roots = tuf_roots()
+compare(
+    title,
+    lambda: snapshot().latest_manifest_version(),
+    lambda: update_roots(roots),
+    name="python-tuf with as many roots",
+    target=10,
+)
+
+event = rejected_event()
+receipt = chain.receipt(event, by="receipt-key-0000", keyset_manifest_version=1)
+attestation = chain.attestation(receipt, by="receipt-key-0001")
+raw = proof(receipt, attestation)
+ours, theirs = snapshot(), plain.Snapshot(chain.manifests, chain.root_text)
+
+
+def verify():
+    return trust.verify_signed_rejection_proof(proof=raw, local_binding=event, trust_store=ours)
+
+
+signatures = [
+    (
+        chain.keys[signed["signing_key_id"]].public_key().public_bytes_raw(),
+        plain.decoded(signed["signature_b64url"], "signature"),
+        plain.decoded(signed["canonical_signed_bytes_b64url"], "message"),
+    )
+    for signed in (receipt, attestation)
+]
+
+
+def check_signatures():
+    for key, signature, message in signatures:
+        Ed25519PublicKey.from_public_bytes(key).verify(signature, message)
+
+
+compare(
+    "proof with attestation",
+    verify,
+    lambda: plain.verify_proof(raw, event, theirs),
+    same=lambda ours, theirs: ours.rejection_receipt_id == theirs[0],
+    target=2,
+)
+compare(
+    "proof with attestation",
+    lambda: verify() is not None,
+    lambda: check_signatures() is None,
+    name="its two signature checks alone",
+    target=1 / 1.3,
+)
+
+claims = {name: receipt[name] for name in trust.RECEIPT_CLAIM_FIELDS}
+text = plain.canonical(claims)
+compare(
+    "canonical bytes of 14 claims",
+    lambda: trust.canonical_json_bytes(claims),
+    lambda: plain.canonical(claims),
+    name="json",
+    target=10,
+)
+compare(
+    "canonical bytes of 14 claims",
+    lambda: trust.canonical_json_bytes(claims),
+    lambda: orjson.dumps(claims, option=orjson.OPT_SORT_KEYS),
+    name="orjson",
+    target=0.8,
+)
+compare(
+    "strict reading of 14 claims",
+    lambda: trust.strict_json_object(text, maximum=trust.MAX_PROOF_BYTES),
+    lambda: plain.strict_object(text),
+    name="json with two hooks",
+    target=5,
+)
