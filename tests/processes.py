@@ -19,12 +19,12 @@ def alive(pid):
     return False
 
 
-def live_members(group):
-    """The processes in a group that are alive."""
+def live_members(group, group_of=os.getpgid):
+    """The processes in a group that are alive; with `os.getsid`, those in a session."""
     members = []
     for pid in map(int, filter(str.isdecimal, os.listdir("/proc"))):
         with suppress(OSError):
-            if read_stat(pid)[1] == group and alive(pid):
+            if group_of(pid) == group and alive(pid):
                 members.append(pid)
     return members
 

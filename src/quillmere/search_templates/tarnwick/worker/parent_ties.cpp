@@ -46,6 +46,16 @@ Function<bool(Ref)> set_parent_death_signal{
   return true;
 }};
 
+void end_if_orphaned() {
+  const Object maker = bound("multiprocessing"_n).call("parent_process"_n);
+  if (maker.is_none()) return;
+  const Object os = bound("os"_n);
+  const Object parent = os.call("getppid"_n);
+  // 0 stands for a parent outside this process's pid namespace.
+  if (parent.truth() && !parent.equals(maker.attr("pid"_n)))
+    os.call("kill"_n, os.call("getpid"_n), bound("_SIGKILL"_n));
+}
+
 Function<void()> start_owned_process_group{"_start_owned_process_group() -> None", [] {
   try {
     bound("os"_n).call("setpgid"_n, 0, 0);

@@ -87,6 +87,7 @@ bool take_priority(Ref priority, const Job& job, const Answers& answers) {
 void prepare_process() {
   restore_worker_signal_defaults();
   set_parent_death_signal(bound("_SIGKILL"_n));
+  end_if_orphaned();
   start_owned_process_group();
   import_from("quillmere.simulation.backtest_timing", "clear_recorded_backtest_timings")();
 }
