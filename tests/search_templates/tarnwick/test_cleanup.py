@@ -9,6 +9,7 @@ import signal
 import subprocess
 import sys
 import time
+from pathlib import Path
 from types import SimpleNamespace
 
 import pytest
@@ -23,6 +24,9 @@ def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
 
     def simulate(candidate):
         match candidate.graph:
+            case "value":
+                # The kernel cuts a long name after 15 bytes, here within a character.
+                Path("/proc/self/comm").write_text("fourteen bytesé")
             case "raise":
                 raise ValueError("password=hunter2")
             case "loop":

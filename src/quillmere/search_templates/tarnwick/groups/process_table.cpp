@@ -70,7 +70,8 @@ Function<Object(Ref, Ref)> read_process_identity{
   const Object path = os.attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
   const Descriptor file{os.call("open"_n, path, os.attr("O_RDONLY"_n))};
   const Object line = os.call("read"_n, file.number(), 4096);
-  return parse_stat(line.call("decode"_n), number);
+  // The kernel cuts a long command name anywhere, also inside a character.
+  return parse_stat(line.call("decode"_n, "errors"_k = "replace"), number);
 }};
 
 void GroupsSeen::add(long long group, Ref member) {
