@@ -6,6 +6,7 @@ import signal
 import subprocess
 import sys
 from multiprocessing.connection import wait
+from pathlib import Path
 from types import SimpleNamespace
 
 import pytest
@@ -45,7 +46,11 @@ def test_program_for_each_platform(monkeypatch):
     assert tarnwick._select_process_group_anchor_program() == darwin
 
 
-def test_anchor_refuses_a_parent_that_is_not_its_own():
+NATIVE_ANCHOR = Path(tarnwick.__file__).with_name("tarnwick_anchor")
+
+
+@pytest.mark.parametrize("executable", [sys.executable, NATIVE_ANCHOR])
+def test_anchor_refuses_a_parent_that_is_not_its_own(executable):
     read_end, write_end = os.pipe()
     program = tarnwick._PROCESS_GROUP_ANCHOR_PROGRAM
     command = [
@@ -56,7 +61,8 @@ def test_anchor_refuses_a_parent_that_is_not_its_own():
         program,
         *program_arguments(write_end, os.getppid()),
     ]
-    assert subprocess.run(command, pass_fds=[write_end], timeout=30).returncode == 1
+    refused = subprocess.run(command, executable=executable, pass_fds=[write_end], timeout=30)
+    assert refused.returncode == 1
     os.close(write_end)
     assert os.read(read_end, 1) == b""
     os.close(read_end)
@@ -99,12 +105,40 @@ def worker():
     process.join()
 
 
-def test_captured_worker_leads_a_group_pinned_by_its_anchor(worker):
+def choose_in_another_way(monkeypatch):
+    program = tarnwick._PROCESS_GROUP_ANCHOR_PROGRAM
+    monkeypatch.setattr(tarnwick, "_select_process_group_anchor_program", lambda: program)
+
+
+def change_program(monkeypatch):
+    program = "# mine\n" + tarnwick._PROCESS_GROUP_ANCHOR_PROGRAM
+    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_PROGRAM", program)
+
+
+def forbid_programs(monkeypatch):
+    monkeypatch.setattr(tarnwick, "__file__", "/proc/self/status/tarnwick.so")
+
+
+@pytest.mark.parametrize(
+    ("prepare", "executable"),
+    [
+        (lambda monkeypatch: None, NATIVE_ANCHOR),
+        (choose_in_another_way, Path(sys.executable)),
+        (change_program, Path(sys.executable)),
+        (forbid_programs, Path(sys.executable)),
+    ],
+    ids=["native", "chosen by a caller", "written by a caller", "nothing may run there"],
+)
+def test_captured_worker_leads_a_group_pinned_by_its_anchor(
+    worker, monkeypatch, prepare, executable
+):
+    prepare(monkeypatch)
     group = tarnwick._capture_managed_process_group(worker, start_anchor=True)
 
     anchor = worker._cleanup_authority.anchor_process
     assert worker._cleanup_authority.owned_process_group is group
     assert (group.leader_pid, group.anchor_pid) == (worker.pid, anchor.pid)
+    assert Path(f"/proc/{anchor.pid}/exe").samefile(executable)
     assert os.getpgid(worker.pid) == os.getpgid(anchor.pid) == worker.pid
     assert tarnwick._owned_process_group_identity_is_current(worker, group) is True
     assert tarnwick._capture_managed_process_group(worker, start_anchor=True) is group

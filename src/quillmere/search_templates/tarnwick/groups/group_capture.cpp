@@ -31,8 +31,8 @@ Object anchor_group(Ref worker, Ref authority, Ref owned) {
   Object process;
   Object anchor;
   try {
-    process = established(child_errors(), [&] { return spawn_anchor(ready.write_end, group); },
-                          [&](Ref error) {
+    process = established(
+        child_errors(), [&] { return spawn_quick_anchor(ready.write_end, group); }, [&](Ref error) {
       return text("could not exec-spawn ownership anchor for pgid=", group, ": ", error);
     });
     // The anchor holds the only write end now: if it ends early, that shows at once.

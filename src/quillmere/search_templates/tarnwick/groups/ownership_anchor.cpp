@@ -91,7 +91,20 @@ Function<std::string()> anchor_platform_mechanism{"_anchor_platform_mechanism()"
   return "the platform parent-death primitive";
 }};
 
-Object spawn_anchor(const Descriptor& ready_end, Ref process_group) {
+namespace {
+
+// The native program that does the same as the text, or null where the text has to be run.
+Object native_anchor() {
+  if (!on_linux() || !select_anchor_program.own() ||
+      !anchor_program.get().equals(to_object(anchor_program.initial())))
+    return {};
+  const Object path = bound("os"_n).attr("path"_n);
+  return path.call("join"_n, path.call("dirname"_n, bound("__file__"_n)), "tarnwick_anchor");
+}
+
+}  // namespace
+
+Object spawn_anchor(const Descriptor& ready_end, Ref process_group, Ref executable) {
   const Object subprocess = bound("subprocess"_n);
   const Object null = subprocess.attr("DEVNULL"_n);
   const auto decimal = [](Ref number) { return to_text(to_int(number)); };
@@ -100,11 +113,20 @@ Object spawn_anchor(const Descriptor& ready_end, Ref process_group) {
                 decimal(ready_end.number()), decimal(bound("os"_n).call("getpid"_n)),
                 decimal(bound("_PR_SET_PDEATHSIG"_n)), decimal(bound("_SIGKILL"_n)),
                 decimal(bound("_SIGTERM"_n)), decimal(bound("signal"_n).attr("SIGINT"_n)));
-  return subprocess.call("Popen"_n, command, "stdin"_k = null, "stdout"_k = null, "stderr"_k = null,
-                         "close_fds"_k = true, "pass_fds"_k = make_tuple(ready_end.number()),
-                         "preexec_fn"_k = None, "restore_signals"_k = true,
-                         "start_new_session"_k = process_group.is_none(),
-                         "process_group"_k = process_group);
+  return subprocess.call(
+      "Popen"_n, command, "executable"_k = executable, "stdin"_k = null, "stdout"_k = null,
+      "stderr"_k = null, "close_fds"_k = true, "pass_fds"_k = make_tuple(ready_end.number()),
+      "preexec_fn"_k = None, "restore_signals"_k = true,
+      "start_new_session"_k = process_group.is_none(), "process_group"_k = process_group);
+}
+
+Object spawn_quick_anchor(const Descriptor& ready_end, Ref process_group) {
+  if (const Object native = native_anchor())
+    // Programs may not be run from where the package is installed.
+    if (const auto process = attempt(
+            {PyExc_OSError}, [&] { return spawn_anchor(ready_end, process_group, native); }))
+      return *process;
+  return spawn_anchor(ready_end, process_group);
 }
 
 Object child_errors() {

@@ -17,8 +17,13 @@ extern host::Function<host::Object()> select_anchor_program;
 // What ties the anchor's life to its parent's here, for messages.
 extern host::Function<std::string()> anchor_platform_mechanism;
 
-// Starts an anchor in a process group, or in a session of its own when that is None.
-host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group);
+// Starts an anchor in a process group, or in a session of its own when that is None. The
+// interpreter runs the program, unless an executable is given that takes its place.
+host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group,
+                          host::Ref executable = host::None);
+
+// The same by the native program that is installed beside the module, where that can be.
+host::Object spawn_quick_anchor(const Descriptor& ready_end, host::Ref process_group);
 
 // The kinds of error that starting or ending a child may raise.
 host::Object child_errors();

@@ -1,0 +1,27 @@
+// The ownership anchor without an interpreter: it does what `_PROCESS_GROUP_ANCHOR_PROGRAM` does,
+// with the same command line, and is ready many times as fast.
+
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+int main(int count, char** arguments) {
+  if (count != 11) return 1;
+  // In front of these stand the interpreter, its options and the program's text.
+  const int ready_end = atoi(arguments[5]);
+  const pid_t parent = atoi(arguments[6]);
+  const int parent_death_operation = atoi(arguments[7]);
+  const int kill_signal = atoi(arguments[8]);
+  const int term_signal = atoi(arguments[9]);
+  const int interrupt_signal = atoi(arguments[10]);
+
+  if (signal(term_signal, SIG_DFL) == SIG_ERR) return 1;
+  if (signal(interrupt_signal, SIG_DFL) == SIG_ERR) return 1;
+  if (getppid() != parent) return 1;
+  if (prctl(parent_death_operation, kill_signal, 0, 0, 0) != 0) return 1;
+  if (getppid() != parent) return 1;  // it died before the kernel was asked to tell
+  if (write(ready_end, "1", 1) != 1) return 1;
+  close(ready_end);
+  for (;;) pause();
+}
