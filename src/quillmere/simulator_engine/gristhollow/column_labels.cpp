@@ -38,7 +38,7 @@ Function<Object(Ref, Ref, Ref)> entry_value{
 Function<Object(Ref, Ref, Ref)> require_engine_name{
     "_require_engine_name(kind: str, index: int, engine: Any) -> str",
     [](Ref kind, Ref index, Ref engine) {
-  Object name = entry_value(engine, "name"_n, None);
+  Object name = entry_value(engine, "name"_n);
   if (!is_usable_text(name))
     raise_object(entry_error(kind, index, "must have a usable name; got ", name));
   return name;
@@ -54,7 +54,7 @@ Function<Object(Ref, Ref, Ref, Ref)> catalog_labels{
         entry_error(kind, index, "must have a usable registered_name; got ", registered_name));
   Object definition;
   try {
-    definition = get_engine_definition(registered_name, None);
+    definition = get_engine_definition(registered_name);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_KeyError)) error.rethrow();

@@ -77,7 +77,7 @@ Function<Object(Ref, Ref)> get_engine_definition{
   const auto record = [observer](const char* behaviour, double value, Ref tags) {
     record_observation(observer, to_object(behaviour), to_object(value), tags);
   };
-  Object tags = lookup_shape_tags(registered_name, None, None, None);
+  Object tags = lookup_shape_tags(registered_name);
   record("entry", 1.0, tags);
   tags = Ref{&PyDict_Type}(tags);
 
@@ -85,12 +85,12 @@ Function<Object(Ref, Ref)> get_engine_definition{
   const auto look_up = [&] {
     try {
       found = find_engine(registered_name);
-      tags = lookup_shape_tags(registered_name, found, "resolved"_n, None);
+      tags = lookup_shape_tags(registered_name, "result"_k = found, "status"_k = "resolved");
       record("decision", 2.0, tags);
     } catch (const Error&) {
       const Caught error;
       if (!error.is(PyExc_Exception)) error.rethrow();
-      tags = lookup_shape_tags(registered_name, None, "error"_n, error.value());
+      tags = lookup_shape_tags(registered_name, "status"_k = "error", "error"_k = error.value());
       record("decision", 2.0, tags);
       error.rethrow();
     }
