@@ -111,12 +111,18 @@ Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii
   return dump_json(value, {ascii, nan ? NonFinite::bare : NonFinite::refused});
 }};
 
+Function<std::optional<std::pair<Object, bool>>(std::string_view)> plain_json_value{
+    "plain_json_value(text)", [](std::string_view text) {
+  const auto read = read_json(text);
+  return read ? std::optional{std::pair{read->value, read->canonical}} : std::nullopt;
+}};
+
 }  // namespace
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
   module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown,
-              make_sender, pair, point, label, make_point, canonical_json);
+              make_sender, pair, point, label, make_point, canonical_json, plain_json_value);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)

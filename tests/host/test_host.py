@@ -204,6 +204,20 @@ def test_canonical_json_is_the_hosts(ascii, nan):
         )
 
 
+def test_reading_json_tells_the_canonical_text_from_others():
+    for text, canonical in [
+        ('{"A":[1,true,null],"a":"é","a b":{}}', True),
+        ('{"a":0,"A":0}', False),
+        ('{"a b":0,"a":0}', False),
+        ('{"a": 0}', False),
+        ('["\\u00e9"]', False),
+        ("[-0]", False),
+    ]:
+        assert probe.plain_json_value(text) == (json.loads(text), canonical)
+    for text in ('{"a":0,"a":0}', "[NaN]", "[1,]", "[01]", '["\t"]', "[" * 200 + "]" * 200, ""):
+        assert probe.plain_json_value(text) is None
+
+
 def test_records_are_dataclasses():
     pair = probe.Pair(1)
     assert pair == probe.Pair(left=1, right=[]) and pair.right is not probe.Pair(1).right
