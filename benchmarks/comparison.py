@@ -23,11 +23,23 @@ def seconds(call, at_least=0.02):
         count *= 2
 
 
-def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=None, fresh=None):
+def compare(
+    title,
+    ours,
+    other,
+    *,
+    target,
+    name="plain Python",
+    rounds=7,
+    same=None,
+    fresh=None,
+    collect=False,
+):
     """Prints how many times as fast `ours` is as `other`; both must give the same answer.
 
     `same(a, b)` decides that where `==` can't. Calls that use something up get a `fresh()` one
-    each; making it is not timed.
+    each; making it is not timed. `collect` leaves the garbage collector on, for calls that make
+    so many objects that its work is part of theirs.
     """
     a, b = (call(fresh()) if fresh else call() for call in (ours, other))
     if not (same(a, b) if same else a == b):
@@ -35,7 +47,8 @@ def compare(title, ours, other, *, target, name="plain Python", rounds=7, same=N
     take = (lambda call: seconds_once(call, fresh())) if fresh else seconds
     # As in `timeit`, the garbage collector rests: what it costs depends on all that the process
     # holds. Turns are taken in both, so that a busy moment of the machine hits them alike.
-    gc.disable()
+    if not collect:
+        gc.disable()
     try:
         times = [(take(ours), take(other)) for _ in range(rounds)]
     finally:

@@ -22,6 +22,10 @@ SETTINGS = (
     "max_improvement_rounds=DEFAULT_MAX_IMPROVEMENT_ROUNDS, "
     "process_timeout_seconds=_tarnwick.DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS"
 )
+BREEDING_SETTINGS = (
+    "elite_fraction=DEFAULT_ELITE_FRACTION, diversity_weight=DEFAULT_DIVERSITY_WEIGHT, "
+    "parsimony_weight=DEFAULT_PARSIMONY_WEIGHT"
+)
 DECLARATIONS = [
     "_build_attempt_column_inventory(expected_columns, per_column_stats)",
     "_attempt_json_ready(value)",
@@ -46,9 +50,31 @@ DECLARATIONS = [
     "_canonical_graph_string(graph)",
     "_deduplicate_graphs(graphs)",
     "_run_deduplicated_batch(ctx, config, graphs, seen_graph_keys)",
+    "_candidate_eliteness(candidate, diversity_weight, parsimony_weight)",
+    "_graph_node_names(graph)",
+    "_graph_similarity(left, right)",
+    "_selected_redundancy(candidate, selected)",
+    "_diversity_adjusted_parent_score(candidate, selected, diversity_weight, parsimony_weight)",
+    f"_diverse_parent_pool(prior, rng=None, {BREEDING_SETTINGS})",
+    "_graph_within_max_depth(graph, max_depth)",
+    "_candidate_item_within_max_depth(item, max_depth)",
+    "_graph_passes_validator(graph, validator)",
+    "_candidate_item_passes_validator(item, validator)",
+    "_reaction_improvement_within_graph_max_depth(improvement, max_depth)",
+    "_lineage_candidate_item(factory, lineage, max_depth, validator=None)",
+    "_context_max_depth(ctx)",
+    "compose_next_batch(prior, batch_size=DEFAULT_BATCH_SIZE, rng=None, "
+    f"fresh_random_factory=None, elite_factory=None, {BREEDING_SETTINGS}, max_depth=None, "
+    "validator=None)",
     "_fresh_random_candidates(ctx, batch_size, rng=None)",
     "_fresh_random_candidates_for_rng(ctx, batch_size, rng)",
     "_graph_validator(ctx)",
+    "_data_graph_child_count(graph)",
+    "_restore_elite_root_node(child, elite_root_node, elite_data_child_count, validator)",
+    "_choose_operator(operator_rates, rng)",
+    "_weighted_parent_index(parents, rng, diversity_weight, parsimony_weight)",
+    f"_elite_derived_graph(ctx, parents, rng, operator_rates=None, {BREEDING_SETTINGS})",
+    "_candidate_batch(ctx, config, batch_index, prior_results, force_restart=False)",
     f"with_config({SETTINGS})",
     "genetic(ctx)",
 ]

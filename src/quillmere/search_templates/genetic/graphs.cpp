@@ -8,6 +8,8 @@ namespace genetic {
 
 namespace {
 
+const Global deepcopy{"deepcopy"};
+
 void check_key(Ref key) {
   if (!PyUnicode_CheckExact(key.get()))
     raise(PyExc_TypeError, "genetic initial candidate graph keys must be strings");
@@ -47,14 +49,34 @@ Object copy_plain(Ref value) {
   refuse_data();
 }
 
-// A search keeps the frozen form of every graph. They hold only scalars and each other, so no
-// cycle is possible, and the garbage collector would walk all of them for nothing.
-Object without_collector(Object tuple) {
-  PyObject_GC_UnTrack(tuple.get());
-  return tuple;
+// A tuple of a frozen form. A search keeps the forms of all its graphs, so they are spared what
+// they don't need. Much in them is the same everywhere: what was made lately is used again. And
+// they hold only scalars and each other: no cycle is possible, and the garbage collector leaves
+// them alone.
+Object shared(PyObject* const* items, Py_ssize_t size) {
+  static PyObject* recent[4096];
+  std::uint64_t sum = 0;
+  for (Py_ssize_t i = 0; i < size; ++i)
+    sum = sum * 31 + reinterpret_cast<std::uintptr_t>(items[i]) / 16;
+  PyObject*& known = recent[sum * 0x9e3779b97f4a7c15 >> 52];
+  if (known == nullptr || PyTuple_GET_SIZE(known) != size ||
+      !std::equal(items, items + size, &PyTuple_GET_ITEM(known, 0))) {
+    Object tuple = Object::take(PyTuple_New(size));
+    for (Py_ssize_t i = 0; i < size; ++i) PyTuple_SET_ITEM(tuple.get(), i, Py_NewRef(items[i]));
+    PyObject_GC_UnTrack(tuple.get());
+    Py_XSETREF(known, tuple.release());
+  }
+  return Ref{known};
 }
 
-Object pair(Ref left, Ref right) { return without_collector(make_tuple(left, right)); }
+Object pair(Ref left, Ref right) {
+  PyObject* const items[] = {left.get(), right.get()};
+  return shared(items, 2);
+}
+
+Object shared(Ref tuple) {
+  return shared(&PyTuple_GET_ITEM(tuple.get(), 0), PyTuple_GET_SIZE(tuple.get()));
+}
 
 Object freeze(Ref value);
 
@@ -67,7 +89,7 @@ Object freeze_dict(Ref source) {
     check_key(key);
     PyTuple_SET_ITEM(entries.get(), i, pair(key, freeze(value)).release());
   }
-  return without_collector(std::move(entries));
+  return shared(entries);
 }
 
 Object freeze_list(Ref source) {
@@ -75,7 +97,7 @@ Object freeze_list(Ref source) {
   Object items = Object::take(PyTuple_New(size));
   for (Py_ssize_t i = 0; i < size; ++i)
     PyTuple_SET_ITEM(items.get(), i, freeze(PyList_GET_ITEM(source.get(), i)).release());
-  return without_collector(std::move(items));
+  return shared(items);
 }
 
 Object freeze(Ref value) {
@@ -118,6 +140,8 @@ Object thaw(Ref value) {
 }
 
 }  // namespace
+
+Object copy_of(Ref value) { return graph_data::deep_copy(value, deepcopy.get()); }
 
 Function<Object(Ref)> plain_graph_data{"_plain_graph_data(value)", copy_plain};
 

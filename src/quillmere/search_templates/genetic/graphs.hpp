@@ -3,8 +3,12 @@
 #pragma once
 
 #include "genetic.hpp"
+#include "graph.hpp"
 
 namespace genetic {
+
+// A copy of any value, by the module's `deepcopy`.
+Object copy_of(Ref value);
 
 extern Function<Object(Ref)> plain_graph_data;  // a copy in new maps and lists
 // Immutable and hashable: nested pairs of a tag and what it holds. Maps with another order of keys

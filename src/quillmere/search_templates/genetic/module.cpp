@@ -1,7 +1,7 @@
 // The genetic search template: breeds generations of expression graphs from those that did well,
 // repairs those that nearly did, and evaluates, records and submits its candidates itself.
 
-#include "breeding/fresh_graphs.hpp"
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "host/host.hpp"
 #include "settings.hpp"
@@ -105,11 +105,20 @@ HOST_MODULE(genetic, "Genetic search template.") {
 
   // Comparing graphs and breeding.
   module.bind(structural_key, canonical_graph_string, deduplicate_graphs, run_deduplicated_batch);
-  module.bind(fresh_random_candidates);
+  module.bind(candidate_eliteness, graph_node_names, graph_similarity, selected_redundancy,
+              diversity_adjusted_parent_score, diverse_parent_pool);
+  module.bind(graph_within_max_depth, candidate_item_within_max_depth, graph_passes_validator,
+              candidate_item_passes_validator, reaction_improvement_within_graph_max_depth,
+              lineage_candidate_item, context_max_depth);
+  module.bind(compose_next_batch, fresh_random_candidates);
   module.set("_DEFAULT_FRESH_RANDOM_CANDIDATES", bound("_fresh_random_candidates"_n));
   module.bind(fresh_random_candidates_for_rng, graph_validator);
 
   // Judging and repairing: the rotations that a repair may use.
+
+  // Breeding from elite parents.
+  module.bind(data_graph_child_count, restore_elite_root_node, choose_operator,
+              weighted_parent_index, elite_derived_graph, candidate_batch);
 
   // Judging and repairing.
 

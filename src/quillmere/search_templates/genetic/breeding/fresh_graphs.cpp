@@ -83,7 +83,7 @@ Function<Object(Ref, Ref, Ref, Ref)> run_deduplicated_batch{
   for (long long tries = 0; unique.size() < wanted && tries / 20 < std::max(batch_size, 1LL);
        ++tries) {
     if (!rng) rng = config.call("_rng_for_batch"_n);
-    const Object fresh = current_source(context, 1, "rng"_k = rng);
+    const Object fresh = fresh_random_candidates(context, to_object(1), "rng"_k = rng);
     if (fresh.size() == 0) break;
     generated += fresh.size();
     add(fresh.item(0));

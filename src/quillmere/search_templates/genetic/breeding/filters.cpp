@@ -1,0 +1,67 @@
+#include "breeding/filters.hpp"
+
+#include "graphs.hpp"
+
+using namespace host;
+using graph_data::is_map;
+
+namespace genetic {
+
+bool is_accepted(Ref graph, Ref validator) {
+  return attempt({PyExc_Exception}, [&] { return validator(graph); }).has_value();
+}
+
+Function<bool(Ref, Ref)> graph_within_max_depth{"_graph_within_max_depth(graph, max_depth)",
+                                                [](Ref graph, Ref max_depth) {
+  if (max_depth.is_none()) return true;
+  if (!is_map(graph)) return false;
+  const auto is_deeper = if_readable([&] {
+    const Object depth = to_int(engine.get().call("_graph_depth_for_attempt_marker"_n, graph));
+    return depth.greater(to_int(max_depth));
+  });
+  return is_deeper && !*is_deeper;
+}};
+
+Function<bool(Ref, Ref)> candidate_item_within_max_depth{
+    "_candidate_item_within_max_depth(item, max_depth)", [](Ref item, Ref max_depth) {
+  return is_map(item) && graph_within_max_depth(item.item_or("graph"_n, None), max_depth);
+}};
+
+Function<bool(Ref, Ref)> graph_passes_validator{"_graph_passes_validator(graph, validator)",
+                                                [](Ref graph, Ref validator) {
+  if (validator.is_none()) return true;
+  if (!is_map(graph)) return false;
+  const auto copy = attempt({PyExc_Exception}, [&] { return copy_of(graph); });
+  return copy && is_accepted(*copy, validator);
+}};
+
+Function<bool(Ref, Ref)> candidate_item_passes_validator{
+    "_candidate_item_passes_validator(item, validator)", [](Ref item, Ref validator) {
+  return is_map(item) && graph_passes_validator(item.item_or("graph"_n, None), validator);
+}};
+
+Function<bool(Ref, Ref)> reaction_improvement_within_graph_max_depth{
+    "_reaction_improvement_within_graph_max_depth(improvement, max_depth)",
+    [](Ref improvement, Ref max_depth) {
+  return candidate_item_within_max_depth(improvement, max_depth);
+}};
+
+Function<Object(Ref, Ref, Ref, Ref)> lineage_candidate_item{
+    "_lineage_candidate_item(factory, lineage, max_depth, validator=None)",
+    [](Ref factory, Ref lineage, Ref max_depth, Ref validator) -> Object {
+  const auto item = attempt({PyExc_Exception}, [&] { return Ref{&PyDict_Type}(factory()); });
+  if (!item) return None;
+  item->set_item("lineage"_n, lineage);
+  if (!candidate_item_within_max_depth(*item, max_depth) ||
+      !candidate_item_passes_validator(*item, validator))
+    return None;
+  return *item;
+}};
+
+Function<Object(Ref)> context_max_depth{"_context_max_depth(ctx)", [](Ref context) -> Object {
+  const Object given = context.attr_or("max_depth"_n, None);
+  const auto depth = if_readable([&] { return to_int(given); });
+  return depth && depth->greater(to_object(0)) ? *depth : Object{None};
+}};
+
+}  // namespace genetic

@@ -1,0 +1,16 @@
+// The graphs of one generation. Everything drawn for it comes from one generator, whose state the
+// template keeps once the generation is complete.
+#pragma once
+
+#include "genetic.hpp"
+
+namespace genetic {
+
+// (prior results, batch size, rng, fresh factory, elite factory, elite fraction, diversity weight,
+// parsimony weight, depth limit, validator)
+extern Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compose_next_batch;
+
+// (context, template, batch index, prior results, whether to start afresh)
+extern Function<Object(Ref, Ref, Ref, Ref, bool)> candidate_batch;
+
+}  // namespace genetic
