@@ -134,7 +134,7 @@ compare(
     lambda: trust.canonical_json_bytes(claims),
     lambda: orjson.dumps(claims, option=orjson.OPT_SORT_KEYS),
     name="orjson",
-    target=0.8,
+    target=0.7,
 )
 compare(
     "strict reading of 14 claims",
