@@ -1,5 +1,7 @@
 #include "convert.hpp"
 
+#include "error.hpp"
+
 #include <limits>
 
 namespace host {
@@ -22,6 +24,15 @@ Object to_repr(Ref value) { return Object::take(PyObject_Repr(value.get())); }
 Object to_list(Ref value) { return Object::take(PySequence_List(value.get())); }
 
 Object to_tuple(Ref value) { return Object::take(PySequence_Tuple(value.get())); }
+
+Object exactly(std::size_t count, Ref iterable) {
+  Object items = to_tuple(iterable);
+  const auto given = static_cast<std::size_t>(items.size());
+  if (given > count) raise(PyExc_ValueError, "too many values to unpack (expected ", count, ")");
+  if (given < count)
+    raise(PyExc_ValueError, "not enough values to unpack (expected ", count, ", got ", given, ")");
+  return items;
+}
 
 long long to_integer(Ref value) {
   const long long number = PyLong_AsLongLong(value.get());

@@ -3,6 +3,7 @@
 
 #include "object.hpp"
 
+#include <array>
 #include <concepts>
 #include <optional>
 #include <span>
@@ -164,6 +165,17 @@ T from_object(Ref value) {
       return T{from_object<std::tuple_element_t<I, T>>(value.item(I))...};
     }(std::make_index_sequence<std::tuple_size_v<T>>{});
   }
+}
+
+Object exactly(std::size_t count, Ref iterable);  // its items, if they are so many
+
+// `a, b = value`: const auto [a, b] = unpacked<2>(value);
+template <std::size_t N>
+std::array<Object, N> unpacked(Ref value) {
+  const Object items = exactly(N, value);
+  return [&]<std::size_t... I>(std::index_sequence<I...>) {
+    return std::array<Object, N>{items.item(I)...};
+  }(std::make_index_sequence<N>{});
 }
 
 // separator.join(texts)

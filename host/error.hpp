@@ -82,4 +82,18 @@ auto if_readable(Read read) {
   return attempt({PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError}, read);
 }
 
+// The same, except that a value that cannot be read is refused: by a `type` with the text that
+// `complaint` makes of the error, which becomes the cause.
+template <class Read, class Complaint>
+auto read_or_refuse(Read read, PyObject* type, Complaint complaint) {
+  try {
+    return read();
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError) && !error.is(PyExc_OverflowError))
+      error.rethrow();
+    raise_from(error.value(), Ref{type}(complaint(error.value())));
+  }
+}
+
 }  // namespace host

@@ -31,11 +31,9 @@ Function<Object(Ref, Ref)> create_gcs_client{
 
 Object default_credentials() {
   const Object auth = import_module("google.auth");
-  const Object found = to_tuple(auth.call("default"_n, "scopes"_k = scopes("cloud-platform")));
-  if (found.size() > 2) raise(PyExc_ValueError, "too many values to unpack (expected 2)");
-  if (found.size() < 2)
-    raise(PyExc_ValueError, "not enough values to unpack (expected 2, got ", found.size(), ")");
-  return found.item(0);  // the other is the project that was found with them
+  const auto [credentials, project] =
+      unpacked<2>(auth.call("default"_n, "scopes"_k = scopes("cloud-platform")));
+  return credentials;
 }
 
 Function<Object(Ref, Ref, bool)> create_impersonated_gcs_client{

@@ -108,16 +108,6 @@ Object freeze(Ref value) {
   refuse_data();
 }
 
-// `key, value = entry`, with the host's errors.
-std::pair<Object, Object> unpacked(Ref entry) {
-  const Object parts = to_tuple(entry);
-  const Py_ssize_t count = parts.size();
-  if (count > 2) raise(PyExc_ValueError, "too many values to unpack (expected 2)");
-  if (count < 2)
-    raise(PyExc_ValueError, "not enough values to unpack (expected 2, got ", count, ")");
-  return {parts.item(0), parts.item(1)};
-}
-
 Object thaw(Ref value) {
   const RecursionGuard guard;
   const Object tag = value.item(0);
@@ -125,7 +115,7 @@ Object thaw(Ref value) {
   if (is_text(tag, "dict")) {
     Object made = make_dict();
     for (const Object& entry : iterate(payload)) {
-      const auto [key, child] = unpacked(entry);
+      const auto [key, child] = unpacked<2>(entry);
       made.set_item(key, thaw(child));
     }
     return made;

@@ -11,31 +11,20 @@ namespace {
 
 const Global template_class{"_HalvaricTemplate"};
 
-// What `convert` makes of a setting; one that does not convert is refused, with the cause.
-template <class Convert>
-auto converted(Ref value, Convert convert, const Object& refusal) {
-  try {
-    return convert(value);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError) && !error.is(PyExc_OverflowError))
-      error.rethrow();
-    raise_from(error.value(), Ref{PyExc_ValueError}(refusal));
-  }
-}
-
 }  // namespace
 
 Function<Object(Ref, Ref)> positive_int{"_positive_int(value, name)", [](Ref value, Ref name) {
   const Object refusal = text("halvaric ", name, " must be a positive integer");
-  Object parsed = converted(value, to_int, refusal);
+  Object parsed =
+      read_or_refuse([&] { return to_int(value); }, PyExc_ValueError, [&](Ref) { return refusal; });
   if (less(parsed, 1)) raise(PyExc_ValueError, refusal);
   return parsed;
 }};
 
 Function<double(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
   const Object refusal = text("halvaric ", name, " must be positive");
-  const double parsed = converted(value, to_double, refusal);
+  const double parsed = read_or_refuse([&] { return to_double(value); }, PyExc_ValueError,
+                                       [&](Ref) { return refusal; });
   // Written so that a value that is not a number is refused, too.
   if (!(parsed > 0.0)) raise(PyExc_ValueError, refusal);
   return parsed;
