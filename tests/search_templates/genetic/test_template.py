@@ -75,6 +75,8 @@ DECLARATIONS = [
     "_weighted_parent_index(parents, rng, diversity_weight, parsimony_weight)",
     f"_elite_derived_graph(ctx, parents, rng, operator_rates=None, {BREEDING_SETTINGS})",
     "_candidate_batch(ctx, config, batch_index, prior_results, force_restart=False)",
+    "_field_value(value, key, default=None)",
+    "_context_thresholds(ctx)",
     f"with_config({SETTINGS})",
     "genetic(ctx)",
 ]

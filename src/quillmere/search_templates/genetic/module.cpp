@@ -4,6 +4,8 @@
 #include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "host/host.hpp"
+#include "repair/failures.hpp"
+#include "repair/gates.hpp"
 #include "settings.hpp"
 #include "template.hpp"
 #include "values.hpp"
@@ -121,6 +123,7 @@ HOST_MODULE(genetic, "Genetic search template.") {
               weighted_parent_index, elite_derived_graph, candidate_batch);
 
   // Judging and repairing.
+  module.bind(field_value, context_thresholds);
 
   // Evaluating and submitting: in worker processes.
 
