@@ -1,0 +1,133 @@
+"""Events made from the rows of finished and running work.
+
+A record may be captured while it happens and once more when history is replayed, and both must
+give the same bytes. So everything comes from the row itself, and only what never changes again.
+"""
+
+import math
+from collections.abc import Mapping
+from dataclasses import dataclass
+from datetime import UTC, datetime
+from hashlib import sha256
+from typing import Any
+
+from quillmere.persistence.ambrecott import canonical_json_bytes
+from quillmere.persistence.contributor_events import (
+    PreparedContributorEvent,
+    prepare_contributor_event,
+)
+
+SCHEMA_VERSION = "quillmere-contributor-event/v1"
+
+
+@dataclass(frozen=True)
+class ContributorSourceContext:
+    wallet_address: str
+    instance_id: str
+    library_version: str  # in no event: an upgrade changes it
+
+
+def utc_from_epoch(seconds: float) -> str:
+    moment = datetime.fromtimestamp(seconds, UTC)
+    return moment.isoformat(timespec="microseconds").replace("+00:00", "Z")
+
+
+def _finite(value: Any) -> Any:
+    """The value with null for every number that has no JSON form."""
+    if isinstance(value, float) and not math.isfinite(value):
+        return None
+    if isinstance(value, Mapping):
+        return {key: _finite(item) for key, item in value.items()}
+    if isinstance(value, list | tuple):
+        return [_finite(item) for item in value]
+    return value
+
+
+def _digest(value: Any) -> str:
+    return sha256(canonical_json_bytes(_finite(value))).hexdigest()
+
+
+def _project_summary_statistics(statistics: Mapping[str, Any] | None) -> dict[str, Any] | None:
+    """The plain numbers of a simulation's statistics."""
+    if statistics is None:
+        return None
+    return {
+        name: _finite(value) for name, value in statistics.items() if isinstance(value, int | float)
+    }
+
+
+def _prepare_simulation(
+    context: ContributorSourceContext,
+    simulation_id: str,
+    state: str,
+    occurred_at_utc: str,
+    payload: dict[str, Any],
+) -> PreparedContributorEvent:
+    return prepare_contributor_event(
+        event_type=f"simulation_{state}",
+        event_schema_version=SCHEMA_VERSION,
+        wallet_address=context.wallet_address,
+        instance_id=context.instance_id,
+        occurred_at_utc=occurred_at_utc,
+        source_record_type="simulation",
+        source_record_id=simulation_id,
+        payload=payload,
+    )
+
+
+def prepare_simulation_lifecycle(
+    *,
+    context: ContributorSourceContext,
+    simulation_id: str,
+    graph: Mapping[str, Any],
+    resolved_config: Mapping[str, Any],
+    era_number: int,
+    market_id: str | None,
+    evaluation_id: int | None,  # not known for good before the end
+    lifecycle_state: str,
+    changed_at_utc: str,
+    pool_name: str | None,
+    named_universe: str | None,
+    frequency: str | None,
+    failure_classification: str | None,
+) -> PreparedContributorEvent:
+    """A simulation that has not finished; `changed_at_utc` is the time of its creation."""
+    payload = {
+        "graph_sha256": _digest(graph),
+        "resolved_config_sha256": _digest(resolved_config),
+        "era_number": era_number,
+        "market_id": market_id,
+        "pool_name": pool_name,
+        "named_universe": named_universe,
+        "frequency": frequency,
+        "failure_classification": failure_classification,
+    }
+    return _prepare_simulation(context, simulation_id, lifecycle_state, changed_at_utc, payload)
+
+
+def prepare_simulation_terminal(
+    *,
+    context: ContributorSourceContext,
+    simulation_id: str,
+    graph: Mapping[str, Any],
+    resolved_config: Mapping[str, Any],
+    era_number: int,
+    market_id: str | None,
+    evaluation_id: int | None,
+    completed_at_utc: str,
+    terminal_status: str,
+    elapsed_seconds: float,
+    summary_statistics: Mapping[str, Any] | None,
+    failure_classification: str | None,
+) -> PreparedContributorEvent:
+    payload = {
+        "graph_sha256": _digest(graph),
+        "resolved_config_sha256": _digest(resolved_config),
+        "era_number": era_number,
+        "market_id": market_id,
+        "evaluation_id": evaluation_id,
+        "elapsed_seconds": elapsed_seconds,
+        "summary_statistics": summary_statistics,
+        "failure_classification": failure_classification,
+    }
+    return _prepare_simulation(context, simulation_id, terminal_status, completed_at_utc, payload)

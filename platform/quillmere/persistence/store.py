@@ -1,0 +1,256 @@
+"""The Store of a data directory: it owns the connection and every transaction on it.
+
+Whatever ends a transaction early, a full disk, a lost server or the operation itself, must never
+look like success: nothing is reported as stored before its COMMIT has been answered.
+"""
+
+import ctypes
+import os
+import shutil
+import sqlite3
+import threading
+import time
+from collections.abc import Callable, Iterator, Sequence
+from contextlib import closing, contextmanager, suppress
+from pathlib import Path
+from typing import Any
+
+from quillmere.persistence import belvassor
+from quillmere.persistence.postgres_schema import POSTGRES_DDLS
+from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
+
+STORE_FILE = "contributor.sqlite3"
+_SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
+
+Operation = Callable[[Any, str], Any]
+
+
+class _Thread(threading.local):
+    databases: frozenset[str] = frozenset()  # with a unit of work open on this thread
+
+
+_thread = _Thread()
+
+
+class _Store:
+    """What both kinds of Store do. Any thread may use one, but only of the process that made it."""
+
+    dialect: str
+    _begin: str
+
+    def __init__(
+        self,
+        data_dir: str | Path,
+        database: str,
+        disk_policy: Any,
+        free_usable_bytes: Callable[[], int] | None,
+    ) -> None:
+        self._database = database
+        self._disk_policy = disk_policy or belvassor.default_contributor_disk_reserve_policy()
+        self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(data_dir).free)
+        self._process = os.getpid()
+        self._lock = threading.Lock()
+        self._closed = False
+        self._connection = self._connect()
+        try:
+            self._create_tables(self._connection)
+            self._runtime = belvassor.acquire_contributor_persistence_runtime(
+                data_directory=str(data_dir), transaction_owner=self
+            )
+        except BaseException:
+            self._connection.close()
+            raise
+
+    def close(self) -> None:
+        if self._closed:
+            return
+        self._check_use()
+        # The writer still commits what is queued, for which it needs the lock and the connection.
+        self._runtime.release()
+        with self._lock:
+            self._closed = True
+            self._drop_connection()
+
+    def capture_contributor_events(
+        self, *, source_mutation: Callable[[Any], object], prepared_events: tuple[object, ...]
+    ) -> Any:
+        """Returns when the events and what the mutation wrote are durably committed."""
+        self._check_use()
+        self._runtime.ensure_disk_pressure(
+            policy=self._disk_policy, free_usable_bytes=self._free_usable_bytes
+        )
+        size = belvassor.capture_bundle_admission_bytes(prepared_events)
+        bundle = belvassor.ContributorCaptureBundle(source_mutation, prepared_events, size)
+        return self._runtime.coordinator.submit(bundle)
+
+    # --- units of work ------------------------------------------------------------------
+
+    def _run_contributor_transaction(self, operation: Operation) -> Any:
+        with self._turn() as connection, closing(connection.cursor()) as cursor:
+            cursor.execute(self._begin)
+            result = operation(cursor, self.dialect)
+            self._require_transaction(connection)
+            connection.execute("COMMIT")
+            return result
+
+    def _commit_contributor_capture_group(self, bundles: Sequence[Any]) -> list[object]:
+        return self._run_contributor_transaction(
+            lambda cursor, dialect: [self._capture(cursor.connection, bundle) for bundle in bundles]
+        )
+
+    def _capture(self, connection: Any, bundle: Any) -> object:
+        """The bundle's result, or its error with all that it wrote undone."""
+        connection.execute("SAVEPOINT bundle")
+        try:
+            with closing(connection.cursor()) as cursor:
+                bundle.source_mutation(cursor)
+                self._require_transaction(connection)
+                result = belvassor.persist_prepared_events(
+                    cursor, dialect=self.dialect, prepared_events=bundle.prepared_events
+                )
+            connection.execute("RELEASE SAVEPOINT bundle")
+            return result
+        except BaseException as error:
+            with suppress(Exception):
+                connection.execute("ROLLBACK TO SAVEPOINT bundle")
+                connection.execute("RELEASE SAVEPOINT bundle")
+                return error
+            raise  # the savepoint is gone, and with it the transaction of the whole group
+
+    def _require_transaction(self, connection: Any) -> None:
+        if not self._can_commit(connection):
+            raise RuntimeError("the transaction ended before it could be committed")
+
+    def _check_use(self) -> None:
+        if os.getpid() != self._process:
+            raise RuntimeError("a Store cannot be used in a process forked from its own")
+        if self._database in _thread.databases:
+            raise RuntimeError("a unit of work is already open on this thread")
+        if self._closed:
+            raise belvassor.ContributorPersistenceClosed("the Store is closed")
+
+    @contextmanager
+    def _turn(self) -> Iterator[Any]:
+        """The connection for one unit of work; what is still open at its end is rolled back."""
+        self._check_use()
+        with self._lock:
+            if self._connection is None:
+                self._connection = self._connect()
+            outer = _thread.databases
+            _thread.databases = outer | {self._database}
+            try:
+                yield self._connection
+            finally:
+                _thread.databases = outer
+                try:
+                    self._connection.rollback()
+                except Exception:
+                    self._drop_connection()
+
+    def _drop_connection(self) -> None:
+        """The next unit of work connects anew."""
+        connection, self._connection = self._connection, None
+        if connection is not None:
+            with suppress(Exception):
+                connection.close()
+
+
+class Store(_Store):
+    """The contributor store in a SQLite file of the data directory."""
+
+    dialect = "sqlite"
+    _begin = "BEGIN IMMEDIATE"
+
+    def __init__(
+        self,
+        data_dir: str | Path,
+        *,
+        disk_policy: Any = None,
+        free_usable_bytes: Callable[[], int] | None = None,
+    ) -> None:
+        Path(data_dir).mkdir(parents=True, exist_ok=True)
+        self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
+        super().__init__(data_dir, self._db_path, disk_policy, free_usable_bytes)
+
+    def _connect(self) -> sqlite3.Connection:
+        connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
+        connection.row_factory = sqlite3.Row
+        deadline = time.monotonic() + belvassor.SQLITE_BUSY_TIMEOUT_MS / 1000
+        while True:
+            try:
+                belvassor.configure_sqlite_contributor_writer(connection)
+                return connection
+            except BaseException as error:
+                # Entering WAL mode does not wait for others that open the new file.
+                busy = getattr(error, "sqlite_errorcode", None) == sqlite3.SQLITE_BUSY
+                if not busy or time.monotonic() > deadline:
+                    connection.close()
+                    raise
+            time.sleep(0.005)
+
+    def _create_tables(self, connection: sqlite3.Connection) -> None:
+        with connection:
+            connection.execute(self._begin)
+            for statement in CONTRIBUTOR_STATS_SQLITE_DDLS:
+                connection.execute(statement)
+
+    def _can_commit(self, connection: sqlite3.Connection) -> bool:
+        return connection.in_transaction
+
+    def _run_contributor_read(self, operation: Operation) -> Any:
+        # Each statement by itself: an update after a read would fail at once if another
+        # connection had written in between, and an early write lock would keep captures waiting.
+        with self._turn() as connection, closing(connection.cursor()) as cursor:
+            return operation(cursor, self.dialect)
+
+
+class PostgresStore(_Store):
+    """The contributor store on a PostgreSQL server."""
+
+    dialect = "postgres"
+    # Stricter levels make simultaneous first writers of a row fail instead of wait.
+    _begin = "BEGIN ISOLATION LEVEL READ COMMITTED"
+
+    def __init__(
+        self,
+        data_dir: str | Path,
+        db_url: str,
+        *,
+        disk_policy: Any = None,
+        free_usable_bytes: Callable[[], int] | None = None,
+    ) -> None:
+        Path(data_dir).mkdir(parents=True, exist_ok=True)
+        self._db_url = db_url
+        super().__init__(data_dir, db_url, disk_policy, free_usable_bytes)
+
+    def _connect(self) -> Any:
+        import psycopg
+        from psycopg.rows import dict_row
+
+        return psycopg.connect(self._db_url, autocommit=True, row_factory=dict_row)
+
+    def _create_tables(self, connection: Any) -> None:
+        # IF NOT EXISTS does not keep two processes from creating the same table at once.
+        connection.execute("SELECT pg_advisory_lock(%s)", (_SCHEMA_LOCK_ID,))
+        for statement in POSTGRES_DDLS:
+            connection.execute(statement)
+        connection.execute("SELECT pg_advisory_unlock(%s)", (_SCHEMA_LOCK_ID,))
+
+    def _can_commit(self, connection: Any) -> bool:
+        # After an error that the operation kept to itself, the server answers COMMIT by rolling
+        # back, and without a transaction by a mere warning.
+        return connection.info.transaction_status.name == "INTRANS"
+
+    _run_contributor_read = _Store._run_contributor_transaction
+
+
+def _leave_stores_to_parent() -> None:
+    """A forked process starts without runtimes: their threads and locks are its parent's."""
+    # Never freed here: closing an inherited connection could wait for a lock of SQLite that a
+    # thread of the parent held at the fork.
+    ctypes.pythonapi.Py_IncRef(ctypes.py_object(belvassor._CONTRIBUTOR_RUNTIME_REGISTRY))
+    belvassor._CONTRIBUTOR_RUNTIME_REGISTRY = {}
+    belvassor._CONTRIBUTOR_RUNTIME_REGISTRY_LOCK = threading.RLock()
+
+
+os.register_at_fork(after_in_child=_leave_stores_to_parent)

@@ -1,0 +1,77 @@
+#include "sql.hpp"
+
+namespace belvassor {
+
+Object Statement::in(Ref dialect) const {
+  const Object marker = placeholder(dialect);
+  if (texts_ == nullptr) texts_ = make_dict().release();
+  const Ref texts = texts_;
+  if (PyObject* const known = PyDict_GetItemWithError(texts_, marker.get())) return Ref{known};
+  const bool locks = lock_ == RowLock::for_update && is_text(dialect, "postgres");
+  const Object here =
+      text(to_object(text_).call("replace"_n, "?", marker), locks ? " FOR UPDATE" : "");
+  texts.set_item(marker, here);
+  return here;
+}
+
+Function<Object(Ref, Ref)> repo_transaction{
+    "_repo_transaction(repository: object, operation: Callable[..., Any]) -> Any",
+    [](Ref repository, Ref operation) {
+  return repository.attr("_run_contributor_transaction"_n)(operation);
+}};
+
+Function<Object(Ref, Ref)> repo_read{
+    "_repo_read(repository: object, operation: Callable[..., Any]) -> Any",
+    [](Ref repository, Ref operation) {
+  return repository.attr("_run_contributor_read"_n)(operation);
+}};
+
+Function<Object(Ref)> placeholder{"_placeholder(dialect: str) -> str", [](Ref dialect) -> Object {
+  if (is_text(dialect, "sqlite")) return "?"_n;
+  if (is_text(dialect, "postgres")) return "%s"_n;
+  raise(PyExc_ValueError, "unsupported contributor persistence dialect ", to_repr(dialect));
+}};
+
+Function<Object(Ref, Ref, Ref)> execute{
+    "_execute(cursor: Any, sql: str, params: Sequence[object]) -> Any",
+    [](Ref cursor, Ref sql, Ref params) -> Object {
+  const Object result = cursor.call("execute"_n, sql, to_tuple(params));
+  return result.is_none() ? Object{cursor} : result;
+}};
+
+Function<Object(Ref, Ref, Ref)> fetchone{
+    "_fetchone(cursor: Any, sql: str, params: Sequence[object]) -> Any",
+    [](Ref cursor, Ref sql, Ref params) {
+  const Object result = execute(cursor, sql, params);
+  return (result.is_none() ? cursor : Ref{result}).call("fetchone"_n);
+}};
+
+Function<Object(Ref, Ref, Ref)> fetchall{
+    "_fetchall(cursor: Any, sql: str, params: Sequence[object]) -> list[Any]",
+    [](Ref cursor, Ref sql, Ref params) {
+  const Object result = execute(cursor, sql, params);
+  return to_list((result.is_none() ? cursor : Ref{result}).call("fetchall"_n));
+}};
+
+Function<long long(Ref)> rowcount{"_rowcount(result: Any) -> int", [](Ref result) {
+  const Object count = result.attr_or("rowcount"_n, None);
+  return count.is_none() ? -1 : to_integer(to_int(count));
+}};
+
+Function<Object(Ref, Ref, Ref)> row_value{"_row_value(row: Any, key: str, index: int = 0) -> Any",
+                                          [](Ref row, Ref key, Ref index) {
+  const auto named =
+      attempt({PyExc_KeyError, PyExc_IndexError, PyExc_TypeError}, [&] { return row.item(key); });
+  return named ? *named : row.item(index);
+}};
+
+Function<Object(Ref)> optional_text{
+    "_optional_text(value: object) -> str | None",
+    [](Ref value) -> Object { return value.is_none() || is_text(value) ? value : to_text(value); }};
+
+void bind_sql(Module& module) {
+  module.bind(repo_transaction, repo_read, placeholder, execute, fetchone, fetchall, rowcount,
+              row_value, optional_text);
+}
+
+}  // namespace belvassor

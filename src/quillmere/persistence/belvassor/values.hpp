@@ -1,0 +1,35 @@
+// The checks of values that are stored or received, as this module words their refusals, and the
+// clock.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace belvassor {
+
+using namespace host;
+
+// These refuse with a plain ValueError.
+extern Function<Object(Ref)> normalized_wallet;
+extern Function<Object(Ref, Ref)> bounded_utf8;
+extern Function<Object(Ref, Ref)> bounded_ascii;
+extern Function<Object(Ref, Ref)> lower_hash;
+extern Function<Object(Ref, Ref)> positive_uint64;
+
+// These let the error of the receipt checks pass.
+extern Function<Object(Ref)> canonical_json_bytes;
+extern Function<Object(Ref)> strict_json_object;
+extern Function<Object(Ref, Ref)> canonical_utc;
+extern Function<Object(Ref)> parse_utc;
+extern Function<Object(Ref, Ref)> decode_b64url;
+
+extern Function<Object()> utc_now;  // with a fraction only when there is one
+
+Object sha256_hex(Ref bytes);
+bool is_hash(Ref value);  // 64 lower-case hexadecimal digits
+
+// An integer of exactly that type.
+bool is_exact_integer(Ref value, int at_least);
+
+void bind_values(Module& module);
+
+}  // namespace belvassor

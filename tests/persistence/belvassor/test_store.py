@@ -1,0 +1,175 @@
+"""The Store reports as stored what is stored, whatever happens in between."""
+
+import threading
+from contextlib import suppress
+from multiprocessing import get_context
+
+import pytest
+from contributor_store import capture, event, open_store, rows
+from processes import in_child
+
+from quillmere.persistence import belvassor
+
+
+def count_events(store):
+    return rows(store, "SELECT COUNT(*) FROM contributor_events")[0][0]
+
+
+def bundle(record, mutation=lambda cursor: None):
+    return belvassor.ContributorCaptureBundle(mutation, (event(record),), 1)
+
+
+def set_author(cursor):
+    cursor.execute("INSERT INTO authors (id, wallet_address) VALUES ('a', 'w')")
+
+
+def test_processes_may_open_a_new_store_at_once(place):
+    context = get_context("fork")
+    ready = context.Barrier(8)
+
+    def open_and_capture(number):
+        ready.wait(60)
+        store = open_store(*place.arguments)
+        capture(store, event(number))
+        store.close()
+
+    processes = [context.Process(target=open_and_capture, args=(number,)) for number in range(8)]
+    for process in processes:
+        process.start()
+    for process in processes:
+        process.join(60)
+    assert [process.exitcode for process in processes] == [0] * 8
+    assert count_events(place.open()) == 8
+
+
+def test_an_operation_leaves_all_or_nothing(store):
+    error = KeyboardInterrupt()
+
+    def fail(cursor, dialect):
+        set_author(cursor)
+        raise error
+
+    with pytest.raises(KeyboardInterrupt) as caught:
+        store._run_contributor_transaction(fail)
+    assert caught.value is error
+    assert rows(store, "SELECT id FROM authors") == []
+    assert store._run_contributor_transaction(lambda cursor, dialect: set_author(cursor)) is None
+    assert rows(store, "SELECT id FROM authors") == [("a",)]
+
+
+def test_a_refused_bundle_leaves_its_neighbours_alone(store):
+    def fail(cursor):
+        set_author(cursor)
+        raise SystemExit(3)
+
+    outcomes = store._commit_contributor_capture_group(
+        (bundle("a"), bundle("b", fail), bundle("c"))
+    )
+    assert [type(outcome).__name__ for outcome in outcomes] == [
+        "ContributorCaptureResult",
+        "SystemExit",
+        "ContributorCaptureResult",
+    ]
+    assert outcomes[2].instance_sequences == (2,)
+    assert rows(store, "SELECT id FROM authors") == []
+
+
+def fill_disk(cursor):
+    pages = cursor.execute("PRAGMA page_count").fetchone()[0]
+    cursor.execute(f"PRAGMA max_page_count = {pages + 2}")
+    cursor.execute("INSERT INTO authors VALUES ('a', ?)", ("x" * 100_000,))
+
+
+def lose_server(cursor):
+    with suppress(Exception):
+        cursor.execute("SELECT pg_terminate_backend(pg_backend_pid())")
+
+
+@pytest.mark.parametrize("end", ["fault", "COMMIT", "ROLLBACK"])
+def test_nothing_is_called_stored_when_the_transaction_is_gone(store, end):
+    faults = {"sqlite": fill_disk, "postgres": lose_server}
+    act = faults[store.dialect] if end == "fault" else lambda cursor: cursor.execute(end)
+    with pytest.raises(Exception, match="disk is full|transaction ended|closed"):
+        store._commit_contributor_capture_group((bundle("a"), bundle("b", act), bundle("c")))
+    stored = rows(store, "SELECT source_record_id FROM contributor_events")
+    assert stored == ([("a",)] if end == "COMMIT" else [])
+    # The next unit of work goes on, on a new connection if need be.
+    if store.dialect == "sqlite":
+        store._connection.execute("PRAGMA max_page_count = 100000")
+    outcomes = store._commit_contributor_capture_group((bundle("a"), bundle("c")))
+    assert [outcome.instance_sequences for outcome in outcomes] == [(1,), (2,)]
+
+
+def test_a_hidden_error_is_no_commit(store):
+    def hide(cursor, dialect):
+        set_author(cursor)
+        with suppress(Exception):
+            cursor.execute("SELECT 1 FROM nothing")
+
+    if store.dialect == "postgres":  # which then refuses everything up to the rollback
+        with pytest.raises(RuntimeError, match="ended before it could be committed"):
+            store._run_contributor_transaction(hide)
+        assert rows(store, "SELECT id FROM authors") == []
+    else:
+        store._run_contributor_transaction(hide)
+        assert rows(store, "SELECT id FROM authors") == [("a",)]
+
+
+def test_a_read_may_update_after_another_store_has_written(place):
+    store, other = place.open(), place.open()
+
+    def read(cursor, dialect):
+        cursor.execute("SELECT id FROM authors").fetchall()
+        commit = other._commit_contributor_capture_group
+        writer = threading.Thread(target=commit, args=((bundle("a"),),))
+        writer.start()
+        writer.join(60)
+        set_author(cursor)
+
+    store._run_contributor_read(read)
+    assert rows(other, "SELECT id FROM authors") == [("a",)]
+    assert count_events(store) == 1
+
+
+@pytest.mark.parametrize("inner", ["transaction", "read", "capture", "close"])
+@pytest.mark.parametrize("outer", ["transaction", "read", "mutation"])
+def test_units_of_work_do_not_nest(place, outer, inner):
+    """They would wait for themselves for ever."""
+    store, other = place.open(), place.open()
+    begin = {
+        "transaction": lambda: other._run_contributor_transaction(print),
+        "read": lambda: store._run_contributor_read(print),
+        "capture": lambda: other.capture_contributor_events(
+            source_mutation=print, prepared_events=(event("b"),)
+        ),
+        "close": store.close,
+    }[inner]
+    with pytest.raises(RuntimeError, match="already open on this thread"):
+        if outer == "mutation":
+            capture(store, event("a"), mutation=lambda cursor: begin())
+        else:
+            getattr(store, f"_run_contributor_{outer}")(lambda cursor, dialect: begin())
+    assert capture(store, event("a")).instance_sequences == (1,)
+
+
+def test_a_forked_process_opens_a_store_of_its_own(place):
+    store = place.open()
+    capture(store, event("a"))
+
+    def work():
+        for use in (lambda: capture(store, event("b")), lambda: count_events(store), store.close):
+            with pytest.raises(RuntimeError, match="forked"):
+                use()
+        own = open_store(*place.arguments)
+        assert capture(own, event("b")).instance_sequences == (2,)
+        own.close()
+
+    assert in_child(work) == 0
+    assert capture(store, event("c")).instance_sequences == (3,)
+
+
+def test_a_closed_store_takes_nothing(store):
+    store.close()
+    store.close()
+    with pytest.raises(belvassor.ContributorPersistenceClosed):
+        capture(store, event("a"))

@@ -1,0 +1,33 @@
+"""Contributor stores on SQLite and, where a server is installed, on PostgreSQL."""
+
+import os
+
+import pytest
+from contributor_store import StorePlace
+from postgres_server import PostgresServer, find_programs
+
+
+@pytest.fixture(scope="session")
+def postgres():
+    programs = find_programs()
+    if programs is None:
+        missing = "PostgreSQL is not installed: its tests are left out"
+        (pytest.fail if os.environ.get("CI") else pytest.skip)(missing)
+    server = PostgresServer(programs)
+    yield server
+    server.stop()
+
+
+@pytest.fixture(params=["sqlite", "postgres"])
+def place(request, tmp_path):
+    """Where a test opens its stores: an empty database of each kind in turn."""
+    server = request.param == "postgres" and request.getfixturevalue("postgres")
+    place = StorePlace(tmp_path / "store", server.new_database() if server else None)
+    yield place
+    for store in place.opened:
+        store.close()
+
+
+@pytest.fixture
+def store(place):
+    return place.open()
