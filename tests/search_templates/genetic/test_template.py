@@ -77,6 +77,11 @@ DECLARATIONS = [
     "_candidate_batch(ctx, config, batch_index, prior_results, force_restart=False)",
     "_field_value(value, key, default=None)",
     "_context_thresholds(ctx)",
+    "_callable_accepts_keyword(callable_obj, keyword)",
+    "_record_search_run_metrics(ctx, config, *, process_count, candidate_count, "
+    "generated_graph_count, unique_graph_count, duplicate_graph_count, improvement_round_count, "
+    "terminal_reason, failure_count, elapsed_simulation_seconds)",
+    "_run_genetic_search(ctx, config)",
     f"with_config({SETTINGS})",
     "genetic(ctx)",
 ]
@@ -211,7 +216,7 @@ def test_a_template_changes_by_nothing_but_its_random_state():
 
 def test_every_way_into_a_search(monkeypatch):
     runs = []
-    monkeypatch.setattr(genetic, "_run_genetic_search", lambda *run: runs.append(run), False)
+    monkeypatch.setattr(genetic, "_run_genetic_search", lambda *run: runs.append(run))
     template = genetic.with_config()
     template("context")
     assert runs.pop() == ("context", template)

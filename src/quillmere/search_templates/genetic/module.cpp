@@ -6,6 +6,8 @@
 #include "host/host.hpp"
 #include "repair/failures.hpp"
 #include "repair/gates.hpp"
+#include "run/run.hpp"
+#include "run/run_metrics.hpp"
 #include "settings.hpp"
 #include "template.hpp"
 #include "values.hpp"
@@ -128,6 +130,7 @@ HOST_MODULE(genetic, "Genetic search template.") {
   // Evaluating and submitting: in worker processes.
 
   // The run.
+  module.bind(callable_accepts_keyword, record_search_run_metrics, run_genetic_search);
 
   // The template.
   module.set("_GeneticTemplate", make_template_class());

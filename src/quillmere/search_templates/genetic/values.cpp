@@ -27,6 +27,12 @@ Function<Object(Ref)> evaluation_exception_failure{"_evaluation_exception_failur
   return make_tuple("evaluate_exception", to_text(error));
 }};
 
+std::optional<Object> parameters_of(Ref callable) {
+  return attempt({PyExc_TypeError, PyExc_ValueError}, [&] {
+    return bound("_inspect"_n).call("signature"_n, callable).attr("parameters"_n);
+  });
+}
+
 Function<Object(Ref, Ref)> build_attempt_column_inventory{
     "_build_attempt_column_inventory(expected_columns, per_column_stats)",
     [](Ref columns, Ref stats) {

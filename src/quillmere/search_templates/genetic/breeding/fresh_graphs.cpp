@@ -1,6 +1,7 @@
 #include "breeding/fresh_graphs.hpp"
 
 #include "graphs.hpp"
+#include "values.hpp"
 
 #include <algorithm>
 
@@ -14,14 +15,12 @@ const Global random_graphs{"_halvaric_graphs"};
 const Global log_context{"_GENETIC_HALVARIC_LOG_CONTEXT"};
 const Global current_source{"_fresh_random_candidates"};
 const Global source_at_load{"_DEFAULT_FRESH_RANDOM_CANDIDATES"};
-const Global inspect{"_inspect"};
 
 // Whether a function can be given `rng` by name; one that does not tell is taken to.
 bool takes_rng(Ref function) {
-  const auto signature = attempt({PyExc_TypeError, PyExc_ValueError},
-                                 [&] { return inspect.get().call("signature"_n, function); });
-  if (!signature) return true;
-  for (const auto [name, parameter] : entries(signature->attr("parameters"_n)))
+  const auto parameters = parameters_of(function);
+  if (!parameters) return true;
+  for (const auto [name, parameter] : entries(*parameters))
     if (name.equals("rng"_n) || parameter.attr("kind"_n).equals(parameter.attr("VAR_KEYWORD"_n)))
       return true;
   return false;
