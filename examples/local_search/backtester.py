@@ -13,10 +13,19 @@ _MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
 
 @dataclass(frozen=True)
 class Stats:
-    """Annualised Sharpe ratios, over the minutes that rank a signal and over those after them."""
+    """What one backtest measured, over the minutes that rank a signal unless it says otherwise.
+
+    Sharpe ratios are annualised. The other figures are means over the minutes, of positions whose
+    sizes add up to one.
+    """
 
     sharpe: float
-    unseen_sharpe: float
+    unseen_sharpe: float  # over the minutes after those
+    correlation: float  # of the profit with the mean return of the market
+    turnover: float
+    max_weight: float
+    delta_exposure: float
+    abs_weight_sum_mean: float
 
 
 class Registry:
@@ -30,19 +39,31 @@ class Registry:
 
 
 class Backtester:
-    def __init__(self, market: Market):
+    """Neutral positions are long what the signal puts above its mean over all assets, and short the
+    rest; others are long what is above zero.
+    """
+
+    def __init__(self, market: Market, *, neutral: bool = True):
         self.registry = Registry()
         self._market = market
+        self._neutral = neutral
 
     def run_backtest(self, graph: dict) -> Stats:
-        """Buys what the signal puts above its mean over all assets, and sells the rest."""
-        signal = self._evaluate(graph)
-        positions = signal - signal.mean(axis=1, keepdims=True)
-        size = np.abs(positions).sum(axis=1)
-        profit = (positions[:-1] * self._market.returns[1:]).sum(axis=1)
-        profit = np.divide(profit, size[:-1], out=np.zeros_like(profit), where=size[:-1] > 1e-12)
+        positions = self._positions(graph)[:-1]
+        returns = self._market.returns[1:]
+        profit = (positions * returns).sum(axis=1)
         seen = int(len(profit) * SEEN_SHARE)
-        return Stats(_sharpe(profit[:seen]), _sharpe(profit[seen:]))
+        positions = positions[:seen]
+        sizes = np.abs(positions)
+        return Stats(
+            sharpe=_sharpe(profit[:seen]),
+            unseen_sharpe=_sharpe(profit[seen:]),
+            correlation=_correlation(profit[:seen], returns[:seen].mean(axis=1)),
+            turnover=float(np.abs(np.diff(positions, axis=0)).sum(axis=1).mean()),
+            max_weight=float(sizes.max(axis=1).mean()),
+            delta_exposure=float(positions.sum(axis=1).mean()),
+            abs_weight_sum_mean=float(sizes.sum(axis=1).mean()),
+        )
 
     def validate_graph(self, node: dict) -> None:
         """Raises ValueError for a graph with children that their function does not take."""
@@ -63,6 +84,13 @@ class Backtester:
             else:
                 self.validate_graph(child)
 
+    def _positions(self, graph: dict) -> np.ndarray:
+        signal = self._evaluate(graph)
+        if self._neutral:
+            signal = signal - signal.mean(axis=1, keepdims=True)
+        size = np.abs(signal).sum(axis=1, keepdims=True)
+        return np.divide(signal, size, out=np.zeros_like(signal), where=size > 1e-12)
+
     def _evaluate(self, node: dict) -> np.ndarray:
         if node["type"] == "feature":
             return self._market.features[node["node"]]
@@ -77,3 +105,9 @@ def _sharpe(profit: np.ndarray) -> float:
     if deviation == 0.0:
         return 0.0
     return float(profit.mean() / deviation * np.sqrt(_MINUTES_PER_YEAR))
+
+
+def _correlation(left: np.ndarray, right: np.ndarray) -> float:
+    left, right = left - left.mean(), right - right.mean()
+    size = np.sqrt((left @ left) * (right @ right))
+    return float(left @ right / size) if size > 0.0 else 0.0

@@ -1,7 +1,8 @@
 """The functions that signals are made of.
 
 Each is declared once. Its arguments without a default are data, those with one are windows in
-minutes. Every function gives finite numbers for finite numbers.
+minutes. Every function gives finite numbers for finite numbers. The subfamily says what is better
+about a signal once the function stands above it.
 """
 
 import inspect
@@ -20,6 +21,7 @@ class Rotation:
     stateful: bool
     param_schema: dict[str, dict]
     factory: Callable
+    subfamily: str = "other"
     function_type: str = "rotation"
 
     def vocabulary_entry(self) -> dict:
@@ -27,6 +29,7 @@ class Rotation:
             "name": self.name,
             "function_type": self.function_type,
             "function_family": self.family,
+            "function_subfamily": self.subfamily,
             "param_schema": self.param_schema,
         }
 
@@ -34,7 +37,7 @@ class Rotation:
 ROTATIONS: dict[str, Rotation] = {}
 
 
-def rotation(family: str, *, stateful: bool = False):
+def rotation(family: str, subfamily: str = "other", *, stateful: bool = False):
     """Declares a function. A stateful one looks back over earlier minutes."""
 
     def declare(function):
@@ -45,13 +48,13 @@ def rotation(family: str, *, stateful: bool = False):
             else:
                 schema[name] = {"type": "int", "default": parameter.default}
         name = function.__name__
-        ROTATIONS[name] = Rotation(name, family, stateful, schema, function)
+        ROTATIONS[name] = Rotation(name, family, stateful, schema, function, subfamily)
         return function
 
     return declare
 
 
-@rotation("arithmetic")
+@rotation("arithmetic", "sign")
 def negate(x):
     return -x
 
@@ -71,14 +74,30 @@ def multiply(x, y):
     return x * y
 
 
-@rotation("cross_section")
+@rotation("arithmetic", "levelling")
+def signed_root(x):
+    return np.sign(x) * np.sqrt(np.abs(x))
+
+
+@rotation("cross_section", "levelling")
 def rank(x):
     return x.argsort(axis=1, kind="stable").argsort(axis=1) / x.shape[1]
 
 
-@rotation("cross_section")
+@rotation("cross_section", "centring")
 def relative(x):
     return x - x.mean(axis=1, keepdims=True)
+
+
+@rotation("cross_section", "mixing")
+def blend(x, y):
+    """The mean of two signals, each scaled to the same size."""
+    return (_scaled(x) + _scaled(y)) / 2.0
+
+
+def _scaled(x):
+    size = np.abs(x).mean(axis=1, keepdims=True)
+    return np.divide(x, size, out=np.zeros_like(x), where=size > 1e-12)
 
 
 def _mean(x, window):
@@ -88,17 +107,17 @@ def _mean(x, window):
     return sums / minutes[:, np.newaxis]
 
 
-@rotation("time_series", stateful=True)
+@rotation("time_series", "smoothing", stateful=True)
 def fast_mean(x, window=10):
     return _mean(x, window)
 
 
-@rotation("time_series", stateful=True)
+@rotation("time_series", "smoothing", stateful=True)
 def mean(x, window=30):
     return _mean(x, window)
 
 
-@rotation("time_series", stateful=True)
+@rotation("time_series", "smoothing", stateful=True)
 def slow_mean(x, window=60):
     return _mean(x, window)
 

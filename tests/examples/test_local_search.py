@@ -7,13 +7,14 @@ import subprocess
 import sys
 from pathlib import Path
 
+import numpy as np
 import pytest
 from local_search import context, search
 from local_search.__main__ import main
 from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
-from local_search.market import LEAN, make_market
+from local_search.market import LEAN, Market, make_market
 from local_search.signals import best
 
 SEED = 5
@@ -65,6 +66,18 @@ def test_the_backtester_refuses_graphs_that_cannot_be_meant(replaced):
     backtester.validate_graph(graph)
     with pytest.raises(ValueError, match="take"):
         backtester.validate_graph({**graph, "children": [{**graph, **replaced}, window]})
+
+
+def test_what_the_gates_measure_of_a_signal():
+    minutes = np.array([[1.0, 1.0, 2.0], [2.0, 1.0, 1.0]] * 10)
+    market = Market(returns=np.zeros_like(minutes), features={"volume": minutes})
+    graph = {"type": "feature", "node": "volume", "children": []}
+    long = Backtester(market, neutral=False).run_backtest(graph)
+    assert (long.turnover, long.max_weight, long.delta_exposure) == (0.5, 0.5, 1.0)
+    neutral = Backtester(market).run_backtest(graph)
+    assert (neutral.turnover, neutral.max_weight) == pytest.approx((1.5, 0.5))
+    assert neutral.delta_exposure == pytest.approx(0.0)
+    assert neutral.correlation == 0.0  # with a market that does not move
 
 
 def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):

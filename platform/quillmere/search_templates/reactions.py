@@ -13,12 +13,29 @@ _STEP_KINDS = {
     "gross_returns_sharpe_below_min": "sharpe_condition",
 }
 
+# Which steps the functions of a subfamily are good for; those of any other may serve every step.
+_TREATMENTS = {
+    "smoothing": {"turnover_condition"},
+    "levelling": {"max_weight_condition"},
+    "centring": {"delta_exposure_condition"},
+    "mixing": {"max_weight_condition", "delta_exposure_condition"},
+    "sign": {"sharpe_condition"},
+    "other": set(),
+}
+
 
 def reaction_plans_for_failures(failures, vocabulary, *, safe_rotation_specs, max_plans):
-    """One plan of one step for each kind of failure and each safe rotation."""
+    """One plan of one step for each kind of failure and each safe rotation that may mend it."""
     kinds = dict.fromkeys(_STEP_KINDS[reason] for reason in failures if reason in _STEP_KINDS)
-    plans = [[_step(kind, spec)] for kind in kinds for spec in safe_rotation_specs]
+    plans = [
+        [_step(kind, spec)] for kind in kinds for spec in safe_rotation_specs if _treats(spec, kind)
+    ]
     return plans[:max_plans]
+
+
+def _treats(spec, kind):
+    treated = _TREATMENTS.get(spec.get("function_subfamily"))
+    return treated is None or kind in treated
 
 
 def _step(kind, spec):
