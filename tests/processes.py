@@ -29,6 +29,12 @@ def live_members(group, group_of=os.getpgid):
     return members
 
 
+def children():
+    """The children of this process, also those that have ended and are not collected."""
+    with open(f"/proc/self/task/{os.getpid()}/children") as file:
+        return list(map(int, file.read().split()))
+
+
 def wait_until(condition, seconds=10):
     deadline = time.monotonic() + seconds
     while not condition():

@@ -1,6 +1,7 @@
 """Workers are ended with proof that nothing of them is left, and nothing else is ever signalled."""
 
 import copy
+import ctypes
 import dataclasses
 import multiprocessing
 import os
@@ -9,11 +10,12 @@ import signal
 import subprocess
 import sys
 import time
+from multiprocessing.connection import wait
 from pathlib import Path
 from types import SimpleNamespace
 
 import pytest
-from processes import live_members, wait_until
+from processes import children, in_child, live_members, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import CandidateEvaluation, ProcessCleanupError
@@ -61,6 +63,28 @@ def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
 
     monkeypatch.setattr(os, "killpg", lambda *_: pytest.fail("signalled once more"))
     assert tarnwick.terminate_process_workers(processes) == result
+
+
+def test_a_process_that_adopts_orphans_keeps_none_of_its_workers(start_worker):
+    """As the first process of a container does."""
+
+    def simulate(candidate):
+        subprocess.Popen(["sleep", "60"])
+        os.kill(os.getpid(), signal.SIGKILL)
+
+    def end_workers():
+        adopt_orphans = 36
+        assert ctypes.CDLL(None).prctl(adopt_orphans, 1, 0, 0, 0) == 0
+        own_child = subprocess.Popen(["true"], process_group=0)
+        workers = [start_worker(simulate, owned=True) for _ in range(3)]
+        for worker in workers:
+            worker.jobs.put((0, 0, (0, "graph", {})))
+            wait([worker.process.sentinel])
+        tarnwick.terminate_process_workers([worker.process for worker in workers])
+        assert children() == [own_child.pid]
+        assert own_child.wait() == 0
+
+    assert in_child(end_workers) == 0
 
 
 def test_a_group_with_another_identity_is_never_signalled(own_worker):

@@ -7,7 +7,7 @@ import subprocess
 from types import SimpleNamespace
 
 import pytest
-from processes import alive, in_child, wait_until
+from processes import alive, children, in_child, wait_until
 
 from quillmere.search_templates import tarnwick
 
@@ -25,11 +25,6 @@ def work(request, monkeypatch):
         return in_child(lambda: tarnwick._worker_main(queue, queue, simulate, budget))
 
     return run
-
-
-def children():
-    with open(f"/proc/self/task/{os.getpid()}/children") as file:
-        return list(map(int, file.read().split()))
 
 
 @pytest.mark.parametrize("leads_group", [True, False])

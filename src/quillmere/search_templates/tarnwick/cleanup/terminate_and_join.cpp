@@ -71,6 +71,24 @@ void capture_late(Ref process, Ref authority, Texts& failures) {
   });
 }
 
+// What a worker had started falls to the process that adopts orphans. The first process of a
+// container is that itself, and nobody else collects them there.
+void collect_orphans(Ref ended_group) {
+  if (!on_linux()) return;
+  const Object os = bound("os"_n);
+  const auto flag = [&](Ref name) { return from_object<int>(os.attr(name)); };
+  const int look = flag("WEXITED"_n) | flag("WNOHANG"_n) | flag("WNOWAIT"_n);
+  const auto collect_one = [&] {
+    const Object found = os.call("waitid"_n, os.attr("P_PGID"_n), ended_group, look);
+    // The worker itself was collected before: a process with its pid now is another's leader.
+    if (found.is_none() || found.attr("si_pid"_n).equals(ended_group)) return false;
+    os.call("waitpid"_n, found.attr("si_pid"_n), os.attr("WNOHANG"_n));
+    return true;
+  };
+  while (attempt({PyExc_ChildProcessError}, collect_one).value_or(false)) {
+  }
+}
+
 class Cleanup {
  public:
   Cleanup(Ref processes, double timeout) : timeout_(timeout) {
@@ -211,7 +229,10 @@ class Cleanup {
     for (const Target& target : targets_) processes.push_back(target.process);
     const Texts failures = from_object<Texts>(
         join_processes_for_cleanup(to_object(processes), to_object(timeout_), "final reap"_n));
-    for (Target& target : targets_) add(target.exit_failures, failures);
+    for (Target& target : targets_) {
+      add(target.exit_failures, failures);
+      if (target.has_group() && is_terminal(target)) collect_orphans(target.group_id());
+    }
   }
 
   void report(const Target& target) {
