@@ -10,6 +10,11 @@ Object to_int(Ref value) { return Object::take(PyNumber_Long(value.get())); }
 
 double to_double(Ref value) {
   if (PyFloat_CheckExact(value.get())) return PyFloat_AS_DOUBLE(value.get());
+  if (PyLong_CheckExact(value.get())) {
+    const double number = PyLong_AsDouble(value.get());
+    if (number == -1.0 && PyErr_Occurred()) throw Error{};
+    return number;
+  }
   // float() also reads text, which PyFloat_AsDouble refuses.
   return PyFloat_AS_DOUBLE(Object::take(PyNumber_Float(value.get())).get());
 }

@@ -87,7 +87,8 @@ Object copy_with(Ref pattern, const KeywordArgument<T>&... entries) {
 }
 
 // Booleans, numbers, texts; an optional as itself or None; a vector as a list; a pair or tuple
-// as a tuple.
+// as a tuple. A module's own type takes part when it converts to an Object and, for the way back,
+// can be made from a Ref.
 template <class T>
 Object to_object(const T& value) {
   if constexpr (std::convertible_to<T, Object> || std::constructible_from<Ref, T>) {
@@ -159,8 +160,10 @@ T from_object(Ref value) {
     for (const Object& item : iterate(value))
       items.push_back(from_object<typename T::value_type>(item));
     return items;
+  } else if constexpr (!detail::TupleLike<T>) {
+    static_assert(std::constructible_from<T, Ref>, "no conversion to this type");
+    return T{value};
   } else {
-    static_assert(detail::TupleLike<T>, "no conversion to this type");
     return [value]<std::size_t... I>(std::index_sequence<I...>) {
       return T{from_object<std::tuple_element_t<I, T>>(value.item(I))...};
     }(std::make_index_sequence<std::tuple_size_v<T>>{});

@@ -86,7 +86,7 @@ Object as_object(Run run) {
 
 template <class R, class... A, std::size_t... I>
 Object run_with(R (*code)(A...), PyObject* const* values, std::index_sequence<I...>) {
-  return as_object<R>([&] { return code(from_object<A>(values[I])...); });
+  return as_object<R>([&] { return code(from_object<std::remove_cvref_t<A>>(values[I])...); });
 }
 
 }  // namespace detail
@@ -105,12 +105,7 @@ extern PyObject* module_names;
 extern bool documentation_shows_signatures;
 
 // Changes whenever any of the module's names is bound anew.
-inline std::uint64_t names_version() {
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-  return reinterpret_cast<PyDictObject*>(module_names)->ma_version_tag;
-#pragma GCC diagnostic pop
-}
+inline std::uint64_t names_version() { return version_of(module_names); }
 
 // A function of the module, reached by its name once it is bound there.
 class NamedFunction : public Body {

@@ -7,6 +7,7 @@
 #include <Python.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <string_view>
 #include <type_traits>
@@ -357,6 +358,14 @@ class entries {
   Object dict_;
   Object iterator_;
 };
+
+// Changes whenever this dictionary does; no two dictionaries have the same.
+inline std::uint64_t version_of(Ref dict) {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+  return reinterpret_cast<PyDictObject*>(dict.get())->ma_version_tag;
+#pragma GCC diagnostic pop
+}
 
 // Stands in every recursion over data that a caller made: too deep ends in RecursionError.
 class RecursionGuard {

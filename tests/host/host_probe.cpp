@@ -27,6 +27,21 @@ Function<Object(Ref, Ref, Ref)> call_by_name{"call_by_name(a, b, c)", [](Ref a, 
                     fixed(a, "c"_k = c));
 }};
 
+// A type of the module's own; callers see a pair.
+struct Span {
+  explicit Span(Ref pair) : first(to_integer(pair.item(0))), last(to_integer(pair.item(1))) {}
+  operator Object() const { return make_tuple(first, last); }
+
+  long long first, last;
+};
+Function<Span(const Span&)> widened{"widened(span)", [](const Span& span) {
+  Span wider = span;
+  ++wider.last;
+  return wider;
+}};
+Function<Span(const Span&)> widened_twice{"widened_twice(span)",
+                                          [](const Span& span) { return widened(widened(span)); }};
+
 // Waits in many short turns, with references and a lock in the frame, until the event is set.
 Function<void(Ref, Ref)> wait{"wait(event, lock)", [](Ref event, Ref lock) {
   std::vector<Object> held;
@@ -123,6 +138,7 @@ HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
   module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown,
               make_sender, pair, point, label, make_point, canonical_json, plain_json_value);
+  module.bind(widened, widened_twice);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)

@@ -77,6 +77,12 @@ def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
     assert probe.call_by_name(1, 5, 3) == ((1, 5, 3), (1, 5, 3), (1, 2, 3))
 
 
+def test_functions_take_and_give_types_of_the_module(monkeypatch):
+    assert probe.widened_twice((1, 2)) == (1, 4)
+    monkeypatch.setattr(probe, "widened", lambda span: (*span[::-1], "more"))
+    assert probe.widened_twice((1, 2)) == (1, 2)
+
+
 def test_a_module_outlives_a_failed_second_import(monkeypatch):
     monkeypatch.delitem(sys.modules, probe.__name__)
     monkeypatch.setitem(sys.modules, "dataclasses", None)
