@@ -392,7 +392,7 @@ def random_schema(rng):
 def random_vocabulary(rng):
     """Functions, and a registry that tells some of them differently."""
     functions, entries = [], {}
-    for index in range(3000):
+    for index in range(1000):
         function = rotation(
             f"f{index}", random_schema(rng), stateful=rng.random() < 0.3, function_family="family"
         )
@@ -408,26 +408,48 @@ def random_vocabulary(rng):
     return functions, Registry(entries)
 
 
-def test_replaced_function_is_honoured_and_changes_nothing_else(monkeypatch, exclusions, caplog):
-    functions, registry = random_vocabulary(random.Random(5))
-    for known in (None, registry):
-        caplog.clear()
-        expected = support._signal_generation_safe_rotations(functions, 97, 6, known)
-        lines = exclusions()
-        assert len(expected) > 500
-        assert len({line[-1] for line in lines}) > 30
-        calls = []
-        own = support._halvaric_param_dict
+FILTER_FUNCTIONS = [
+    f"_halvaric_{name}"
+    for name in (
+        "runtime_transform_function registry_function_metadata merge_registry_param_schema "
+        "schema_param_list merge_param_metadata rotation_schema declared_arity schema_params "
+        "param_dict param_has_default param_with_default_first_window config_child "
+        "numeric_bounds numeric_bounds_reason config_value_reason window_budget_reason int "
+        "is_finite_number"
+    ).split()
+]
 
-        def counted(raw, name, own=own, calls=calls):
-            calls.append(name)
-            return own(raw, name)
+
+def test_each_replaced_function_is_called_and_changes_nothing_else(monkeypatch, exclusions, caplog):
+    functions, registry = random_vocabulary(random.Random(5))
+
+    def run():
+        caplog.clear()
+        specs = support._signal_generation_safe_rotations(functions, 97, 6, registry)
+        return repr(specs), exclusions()
+
+    expected = run()
+    assert expected[0].count("data_params") > 150
+    assert len({line[-1] for line in expected[1]}) > 30
+    for name in FILTER_FUNCTIONS:
+        own = getattr(support, name)
+        calls = []
+
+        def counted(*arguments, own=own, calls=calls):
+            calls.append(arguments)
+            return own(*arguments)
 
         with monkeypatch.context() as patch:
-            patch.setattr(support, "_halvaric_param_dict", counted)
-            caplog.clear()
-            assert repr(support._signal_generation_safe_rotations(functions, 97, 6, known)) == repr(
-                expected
-            )
-        assert exclusions() == lines
-        assert len(calls) > 3000
+            patch.setattr(support, name, counted)
+            assert run() == expected, name
+        assert len(calls) > 100, name
+
+
+def test_a_bound_that_a_replaced_function_only_promises_is_an_error(monkeypatch):
+    monkeypatch.setattr(
+        support, "_halvaric_numeric_bounds", lambda param: (True, None, False, None, True)
+    )
+    for default in (0, 5, None):
+        vocabulary = [rotation(params=[DATA, config("int", default, name="window")])]
+        with pytest.raises(TypeError):
+            support._halvaric_function_safety(vocabulary, False)

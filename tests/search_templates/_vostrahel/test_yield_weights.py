@@ -128,6 +128,12 @@ def test_replaced_reader_is_honoured_and_changes_nothing_else(allowed, monkeypat
     assert len(calls) > 2000
 
 
+def test_empty_names_never_count(monkeypatch):
+    monkeypatch.setattr(support, "_halvaric_valid_names", lambda names: names)
+    source = analytics(group(["", "f"], [""], 0.5))
+    assert support._halvaric_yield_maps(source) == ({"f": 0.5}, {})
+
+
 def test_names_are_drawn_by_their_yield_rate():
     rates = {"good": 1.0, "bad": -1.0}
     assert support._halvaric_cum_weights(["new", "bad", "good"], rates) == [1.0, 1.0, 3.0]

@@ -2,7 +2,6 @@
 
 #include "constants.hpp"
 #include "numbers.hpp"
-#include "parameters.hpp"
 
 #include <cmath>
 
@@ -24,12 +23,12 @@ Object labelled(Ref name) { return text("config param ", to_repr(name)); }
 
 Object child(Ref type, Ref value) { return make_dict("type"_k = type, "node"_k = value); }
 
-bool admits_zero(Ref parameter) {
+bool admits_zero(const Parameter& parameter) {
   const auto [has_min, min, has_max, max, valid] = numeric_bounds(parameter);
-  return valid && has_min && *min <= 0.0;
+  return valid && has_min && given(min) <= 0.0;
 }
 
-Judged integer_child(Ref name, Ref parameter, Ref value, Ref window_limit) {
+Judged integer_child(Ref name, const Parameter& parameter, Ref value, Ref window_limit) {
   if (!is_integer(value)) return refuse(labelled(name), " has no safe int default/range");
   Object reason = numeric_bounds_reason(parameter, value);
   if (!reason.is_none()) return refuse(labelled(name), " ", reason);
@@ -44,7 +43,7 @@ Judged integer_child(Ref name, Ref parameter, Ref value, Ref window_limit) {
   return {child("int"_n, value), None};
 }
 
-Judged float_child(Ref name, Ref parameter, Ref value) {
+Judged float_child(Ref name, const Parameter& parameter, Ref value) {
   if (!is_integer(value) && !PyFloat_Check(value.get()))
     return refuse(labelled(name), " has no safe float default/range");
   Object reason = numeric_bounds_reason(parameter, value);
@@ -68,20 +67,20 @@ Judged list_child(Ref name, Ref value) {
 
 }  // namespace
 
-Function<Judged(Ref, Ref, Ref)> config_child{
+Function<Judged(Ref, const Parameter&, Ref)> config_child{
     "_halvaric_config_child(function_name, param, window_limit=None)",
-    [](Ref, Ref parameter, Ref window_limit) -> Judged {
-  const ParameterType type = parameter_type(parameter);
-  const Object name = parameter.item_or("name"_n, ""_n);
-  const Object declared = parameter.item_or("type"_n, None);
+    [](Ref, const Parameter& parameter, Ref window_limit) -> Judged {
+  const ParameterType type = parameter.type();
+  const Object name = parameter.get<"name">(""_n);
+  const Object declared = parameter.get<"type">();
   const bool defaulted = has_default(parameter);
-  if (!defaulted && parameter.item_or("required"_n, None).truth())
+  if (!defaulted && parameter.get<"required">().truth())
     return refuse("rotation requires explicit config param ", to_repr(name),
                   " for SIGNAL generation");
   if (!is_configuration(type)) return refuse("unsupported config param type ", to_repr(declared));
   if (!defaulted) return refuse(labelled(name), " missing required ", declared, " default");
 
-  const Object value = parameter.item_or("default"_n, None);
+  const Object value = parameter.get<"default">();
   switch (type) {
     case ParameterType::integer:
       return integer_child(name, parameter, value, window_limit);
@@ -139,14 +138,16 @@ Function<Object(Ref, long long)> plain_config_value{"_halvaric_plain_config_valu
   raise(PyExc_ValueError, "unsupported config default type ", Ref{value.type()}.attr("__name__"_n));
 }};
 
-Function<Object(Ref, Ref)> numeric_bounds_reason{"_halvaric_numeric_bounds_reason(param, value)",
-                                                 [](Ref parameter, Ref value) -> Object {
+Function<Object(const Parameter&, Ref)> numeric_bounds_reason{
+    "_halvaric_numeric_bounds_reason(param, value)",
+    [](const Parameter& parameter, Ref value) -> Object {
   const auto number = if_readable([value] { return to_double(value); });
   if (!number) return "has non-numeric default/range"_n;
-  if (!is_finite_number(to_object(*number))) return "has non-finite numeric default/range"_n;
-  const auto [has_min, min, has_max, max, valid] = numeric_bounds(parameter);
+  if (!is_finite(*number)) return "has non-finite numeric default/range"_n;
+  const Bounds bounds = numeric_bounds(parameter);
+  const auto& [has_min, min, has_max, max, valid] = bounds;
   if (!valid) return "has invalid numeric range metadata"_n;
-  if ((has_min && *number < *min) || (has_max && *number > *max))
+  if (!is_within(bounds, *number))
     return text("default ", to_repr(value), " outside declared range ",
                 numeric_range_label(has_min, to_object(min), has_max, to_object(max)));
   return None;
@@ -157,8 +158,7 @@ Function<Object(Ref, Ref, bool)> config_value_reason{
     [](Ref name, Ref value, bool integer) -> Object {
   const auto number = if_readable([value] { return to_double(value); });
   if (!number) return text(labelled(name), " has non-numeric emitted value");
-  if (!is_finite_number(to_object(*number)))
-    return text(labelled(name), " has non-finite emitted value");
+  if (!is_finite(*number)) return text(labelled(name), " has non-finite emitted value");
   const double limit =
       integer ? static_cast<double>(max_config_int.value()) : max_config_float.value();
   if (std::abs(*number) > limit)

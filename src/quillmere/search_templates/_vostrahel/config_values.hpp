@@ -3,6 +3,7 @@
 #pragma once
 
 #include "host/host.hpp"
+#include "parameters.hpp"
 
 #include <tuple>
 
@@ -12,13 +13,13 @@ namespace vostrahel {
 using Judged = std::tuple<host::Object, host::Object>;
 
 // (rotation's name, parameter, lookback limit or None)
-extern host::Function<Judged(host::Ref, host::Ref, host::Ref)> config_child;
+extern host::Function<Judged(host::Ref, const Parameter&, host::Ref)> config_child;
 
 // A copy that shares nothing with the vocabulary; ValueError when it is not plain or too large.
 extern host::Function<host::Object(host::Ref, long long)> plain_config_value;
 
 // The reason against a value, or None.
-extern host::Function<host::Object(host::Ref, host::Ref)> numeric_bounds_reason;
+extern host::Function<host::Object(const Parameter&, host::Ref)> numeric_bounds_reason;
 extern host::Function<host::Object(host::Ref, host::Ref, bool)> config_value_reason;
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> window_budget_reason;
 

@@ -87,7 +87,7 @@ class Collector {
   Tally* find(Ref name) {
     long& place = places_[name];
     if (place == NamePlaces::unseen) {
-      const bool counts = (allowed_.is_none() || allowed_.contains(name)) &&
+      const bool counts = is_filled_text(name) && (allowed_.is_none() || allowed_.contains(name)) &&
                           std::ssize(tallies_) < max_unique_names;
       place = counts ? std::ssize(tallies_) : passed_over;
       if (counts) tallies_.push_back({Object{name}});
@@ -196,7 +196,7 @@ Function<void(Ref)> finalize_stats{"_halvaric_finalize_stats(stats)", [](Ref sta
     const double weight = read_item(item, "weight_total"_n);
     const double total = read_item(item, "yield_total"_n);
     double rate = weight > 0.0 ? safe_yield_rate(to_object(total / weight)) : 0.0;
-    if (!is_finite_number(to_object(rate))) rate = 0.0;
+    if (!is_finite(rate)) rate = 0.0;
     item.set_item("yield_rate"_n, rate);
     item.set_item("failure_rate"_n, std::clamp(1.0 - rate, 0.0, 1.0));
   }

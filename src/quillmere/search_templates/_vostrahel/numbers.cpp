@@ -23,6 +23,10 @@ Function<bool(Ref)> is_finite_number{"_halvaric_is_finite_number(value)", [](Ref
   return std::isfinite(number);
 }};
 
+bool is_finite(double number) {
+  return is_finite_number.own() ? std::isfinite(number) : is_finite_number(to_object(number));
+}
+
 Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
                                       [](Ref value, Ref fallback) -> Object {
   const auto number = if_readable([value] { return Object::take(PyNumber_Float(value.get())); });

@@ -26,7 +26,8 @@ Object declared_by_attributes(Ref declaration) {
 
 }  // namespace
 
-ParameterType named_type(Ref type) {
+ParameterType Parameter::type() const {
+  const Ref type = get<"type">();
   if (is_word(type, "data"_n)) return ParameterType::data;
   if (is_word(type, "int"_n)) return ParameterType::integer;
   if (is_word(type, "float"_n)) return ParameterType::real;
@@ -37,43 +38,27 @@ ParameterType named_type(Ref type) {
   return ParameterType::unsupported;
 }
 
-ParameterType parameter_type(Ref parameter) {
-  return named_type(parameter.item_or("type"_n, None));
-}
-
-Object shallow_copy(Ref dict) {
-  return PyDict_CheckExact(dict.get()) ? Object::take(PyDict_Copy(dict.get()))
-                                       : Ref{&PyDict_Type}(dict);
-}
-
-Function<Object(Ref, Ref)> read_parameter{"_halvaric_param_dict(raw_param, default_name)",
-                                          [](Ref declaration, Ref default_name) -> Object {
-  const Object parameter = PyDict_Check(declaration.get()) ? shallow_copy(declaration)
-                           : PyUnicode_Check(declaration.get())
-                               ? make_dict("name"_k = default_name, "type"_k = declaration)
-                               : declared_by_attributes(declaration);
-  if (parameter.size() == 0) return None;
-  if (!is_filled_text(parameter.item_or("name"_n, None)))
-    parameter.set_item("name"_n, default_name);
-  if (!parameter.contains("type"_n)) return None;
-  if (parameter.item_or("variadic"_n, None).truth()) return None;
+Function<std::optional<Parameter>(Ref, const Position&)> read_parameter{
+    "_halvaric_param_dict(raw_param, default_name)",
+    [](Ref declaration, const Position& default_name) -> std::optional<Parameter> {
+  std::optional<Parameter> parameter{
+      PyDict_Check(declaration.get()) ? Object{declaration}
+      : is_text(declaration)          ? make_dict("name"_k = default_name, "type"_k = declaration)
+                                      : declared_by_attributes(declaration)};
+  parameter->copy();
+  if (!is_filled_text(parameter->get<"name">())) parameter->set<"name">(default_name);
+  if (!parameter->get<"type">(Ref{}) || parameter->get<"variadic">().truth()) parameter.reset();
   return parameter;
 }};
 
-Object read_parameter_at(long long index, Ref declaration) {
-  const bool named = read_parameter.own() && PyDict_CheckExact(declaration.get()) &&
-                     is_filled_text(declaration.item_or("name"_n, None));
-  return read_parameter(declaration, named ? Object{None} : text("param_", index));
-}
+Function<bool(const Parameter&)> has_default{
+    "_halvaric_param_has_default(param)",
+    [](const Parameter& parameter) { return !parameter.get<"default">().is_none(); }};
 
-Function<bool(Ref)> has_default{"_halvaric_param_has_default(param)", [](Ref parameter) {
-  return !parameter.item_or("default"_n, None).is_none();
-}};
-
-Function<Bounds(Ref)> numeric_bounds{"_halvaric_numeric_bounds(param)",
-                                     [](Ref parameter) -> Bounds {
-  const Object declared_min = parameter.item_or("min"_n, None);
-  const Object declared_max = parameter.item_or("max"_n, None);
+Function<Bounds(const Parameter&)> numeric_bounds{"_halvaric_numeric_bounds(param)",
+                                                  [](const Parameter& parameter) -> Bounds {
+  const Object declared_min = parameter.get<"min">();
+  const Object declared_max = parameter.get<"max">();
   const bool has_min = !declared_min.is_none();
   const bool has_max = !declared_max.is_none();
 
@@ -81,7 +66,7 @@ Function<Bounds(Ref)> numeric_bounds{"_halvaric_numeric_bounds(param)",
   const auto read = [](Ref bound) -> std::optional<double> {
     if (PyBool_Check(bound.get())) return std::nullopt;
     const auto number = if_readable([bound] { return to_double(bound); });
-    return number && is_finite_number(to_object(*number)) ? number : std::nullopt;
+    return number && is_finite(*number) ? number : std::nullopt;
   };
   const auto min = has_min ? read(declared_min) : std::nullopt;
   if (has_min && !min) return {has_min, min, has_max, std::nullopt, false};
@@ -90,27 +75,32 @@ Function<Bounds(Ref)> numeric_bounds{"_halvaric_numeric_bounds(param)",
   return {has_min, min, has_max, max, !(min && max && *min > *max)};
 }};
 
+double given(const std::optional<double>& bound) { return bound ? *bound : to_double(None); }
+
+bool is_within(const Bounds& bounds, double number) {
+  const auto& [has_min, min, has_max, max, valid] = bounds;
+  return valid && !(has_min && number < given(min)) && !(has_max && number > given(max));
+}
+
 Function<Object(bool, Ref, bool, Ref)> numeric_range_label{
     "_halvaric_numeric_range_label(has_min, min_value, has_max, max_value)",
     [](bool has_min, Ref min, bool has_max, Ref max) {
   return text("[", has_min ? min : "-inf"_n, ", ", has_max ? max : "inf"_n, "]");
 }};
 
-Function<std::tuple<Object, bool>(Ref, bool)> with_default_window{
+Function<std::tuple<Parameter, bool>(const Parameter&, bool)> with_default_window{
     "_halvaric_param_with_default_first_window(param, already_defaulted)",
-    [](Ref parameter, bool already_defaulted) -> std::tuple<Object, bool> {
-  const std::tuple<Object, bool> unchanged{parameter, false};
-  if (already_defaulted || parameter_type(parameter) != ParameterType::integer ||
-      !is_word(parameter.item_or("name"_n, None), "window"_n) ||
-      parameter.item_or("required"_n, None).truth() || has_default(parameter))
-    return unchanged;
+    [](const Parameter& parameter, bool already_defaulted) -> std::tuple<Parameter, bool> {
+  if (already_defaulted || parameter.type() != ParameterType::integer ||
+      !is_word(parameter.get<"name">(), "window"_n) || parameter.get<"required">().truth() ||
+      has_default(parameter))
+    return {parameter, false};
 
-  const auto [has_min, min, has_max, max, valid] = numeric_bounds(parameter);
   const long long window = default_window;
-  const double minutes = static_cast<double>(window);
-  if (!valid || (has_min && minutes < *min) || (has_max && minutes > *max)) return unchanged;
-  const Object defaulted = shallow_copy(parameter);
-  defaulted.set_item("default"_n, window);
+  if (!is_within(numeric_bounds(parameter), static_cast<double>(window))) return {parameter, false};
+  Parameter defaulted = parameter;
+  defaulted.copy();
+  defaulted.set<"default">(window);
   return {defaulted, true};
 }};
 

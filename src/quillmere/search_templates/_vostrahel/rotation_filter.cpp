@@ -3,7 +3,6 @@
 #include "exclusions.hpp"
 #include "registry.hpp"
 #include "rotation_schema.hpp"
-#include "usual_rotation.hpp"
 
 using namespace host;
 
@@ -15,22 +14,38 @@ const Global retired_token_name{"_is_retired_runtime_transform_token_name"};
 const Global retired_package_path{"_is_retired_transform_package_module_path"};
 const Global retired_module_path{"_is_retired_runtime_transform_module_path"};
 
-bool is_set(Ref metadata, Ref flag) { return metadata.item_or(flag, None).truth(); }
+bool is_retired_token(Ref name) { return retired_token_name(name).truth(); }
 
-bool not_submittable(Ref metadata) { return metadata.item_or("submittable"_n, None).is(Py_False); }
+bool is_retired_module(Ref module_path) {
+  return retired_package_path(module_path).truth() || retired_module_path(module_path).truth();
+}
+
+bool has_transform_subfamily(const Metadata& fn) {
+  Object subfamily = fn.get<"function_subfamily">();
+  if (!subfamily.truth()) subfamily = fn.get<"subfamily">();
+  return subfamily.truth() && to_text(subfamily).equals("runtime_transform"_n);
+}
 
 // The registry's view of a function. What the vocabulary excludes, the registry cannot admit.
-Object judged_metadata(Ref name, Ref entry, Ref registry) {
-  const bool engine_only = is_set(entry, "engine_only"_n);
-  const bool public_alias = is_set(entry, "public_alias"_n);
+Metadata judged_metadata(Ref name, const Metadata& entry, Ref registry) {
+  const bool engine_only = entry.get<"engine_only">().truth();
+  const bool public_alias = entry.get<"public_alias">().truth();
   const bool runtime_transform = is_runtime_transform(name, entry);
-  const bool withheld = not_submittable(entry);
-  const Object fn = registry_function_metadata(entry, registry);
-  if (engine_only) fn.set_item("engine_only"_n, true);
-  if (public_alias) fn.set_item("public_alias"_n, true);
-  if (runtime_transform) fn.set_item("_halvaric_source_runtime_transform"_n, true);
-  if (withheld) fn.set_item("submittable"_n, false);
+  const bool withheld = entry.get<"submittable">().is(Py_False);
+  Metadata fn = registry_function_metadata(entry, registry);
+  if (engine_only) fn.set<"engine_only">(true);
+  if (public_alias) fn.set<"public_alias">(true);
+  if (runtime_transform) fn.set<"_halvaric_source_runtime_transform">(true);
+  if (withheld) fn.set<"submittable">(false);
   return fn;
+}
+
+// The same question to the judged metadata: the answer for the vocabulary's entry is marked there,
+// and of what it rests on, the registry only has a say in the subfamily.
+bool is_still_runtime_transform(Ref name, const Metadata& fn) {
+  if (!all_own(is_runtime_transform, registry_function_metadata))
+    return is_runtime_transform(name, fn);
+  return fn.get<"_halvaric_source_runtime_transform">().truth() || has_transform_subfamily(fn);
 }
 
 // Collects what a filter run finds.
@@ -61,57 +76,46 @@ class Findings {
   Object refused_ = make_dict();
 };
 
-void judge_parameters(Ref name, Ref fn, const Terms& terms, Findings& findings) {
-  const Object schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
-  if (!is_set(schema, "safe"_n))
-    return findings.refuse_parameters(
-        name, schema.item_or("reason"_n, "unsupported rotation metadata"_n));
+// What all functions of one run are judged by.
+struct Terms {
+  Ref window_limit, node_limit, registry;
+};
+
+void judge_parameters(Ref name, const Metadata& fn, const Terms& terms, Findings& findings) {
+  const RotationSchema schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
+  if (schema.reason) return findings.refuse_parameters(name, schema.reason);
   findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
-                            "function_family"_k = fn.item_or("function_family"_n, ""_n),
-                            "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
-                            "stateful"_k = is_set(fn, "stateful"_n),
-                            "data_params"_k = schema.item("data_params"_n),
-                            "config_children"_k = schema.item("config_children"_n)));
+                            "function_family"_k = fn.get<"function_family">(""_n),
+                            "function_subfamily"_k = fn.get<"function_subfamily">(""_n),
+                            "stateful"_k = fn.get<"stateful">().truth(),
+                            "data_params"_k = schema.data_params,
+                            "config_children"_k = schema.config_children));
 }
 
 void judge(Ref entry, const Terms& terms, Findings& findings) {
-  const Ref registry = terms.registry;
-  const UsualFunction usual = usual_function(entry, terms);
-  if (usual.name) {
-    const Object reason = registry_safety_reason(usual.name, registry);
-    if (!reason.is_none()) return findings.refuse(usual.name, reason);
-    if (usual.spec) return findings.accept(usual.spec);
-    if (usual.reason) return findings.refuse_parameters(usual.name, usual.reason);
-    return judge_parameters(usual.name, registry_function_metadata(entry, registry), terms,
-                            findings);
-  }
-
   if (!PyDict_Check(entry.get()))
     return findings.exclude("<function_entry>"_n, "function entry must be dict metadata"_n);
-  const Object name = entry.item_or("name"_n, None);
+  const Metadata declared{entry};
+  const Object name = declared.get<"name">();
   if (!is_filled_text(name))
     return findings.exclude("<missing_name>"_n, "function metadata missing name"_n);
 
-  const Object fn = judged_metadata(name, entry, registry);
-  const Object type = fn.item_or("function_type"_n, None);
+  const Metadata fn = judged_metadata(name, declared, terms.registry);
+  const Object type = fn.get<"function_type">();
   if (!type.equals("rotation"_n))
     return findings.refuse(name, text("function_type=", to_repr(type), " is not rotation"),
                            unsafe_function_reason(type, None, findings.log_context()));
-  if (not_submittable(fn)) return findings.refuse(name, "function is not submittable"_n);
-  if (is_set(fn, "engine_only"_n) || is_set(fn, "public_alias"_n) || is_runtime_transform(name, fn))
+  if (fn.get<"submittable">().is(Py_False))
+    return findings.refuse(name, "function is not submittable"_n);
+  if (fn.get<"engine_only">().truth() || fn.get<"public_alias">().truth() ||
+      is_still_runtime_transform(name, fn))
     return findings.refuse(name, "runtime transform or public alias"_n);
-  const Object registry_reason = registry_safety_reason(name, registry);
+  const Object registry_reason = registry_safety_reason(name, terms.registry);
   if (!registry_reason.is_none()) return findings.refuse(name, registry_reason);
   judge_parameters(name, fn, terms, findings);
 }
 
 }  // namespace
-
-bool is_retired_token(Ref name) { return retired_token_name(name).truth(); }
-
-bool is_retired_module(Ref module_path) {
-  return retired_package_path(module_path).truth() || retired_module_path(module_path).truth();
-}
 
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> safe_rotations{
     "_signal_generation_safe_rotations(functions, window_limit=None, node_limit=None, "
@@ -138,19 +142,15 @@ Function<std::tuple<Object, Object>(Ref, bool, Ref, Ref, Ref, Ref)> function_saf
   return findings.both();
 }};
 
-Function<bool(Ref, Ref)> is_runtime_transform{"_halvaric_runtime_transform_function(name, fn)",
-                                              [](Ref name, Ref fn) {
+Function<bool(Ref, const Metadata&)> is_runtime_transform{
+    "_halvaric_runtime_transform_function(name, fn)", [](Ref name, const Metadata& fn) {
   if (is_retired_token(name)) return true;
-  if (!PyDict_Check(fn.get())) return false;
-  if (is_set(fn, "_halvaric_source_runtime_transform"_n)) return true;
+  if (!fn.is_dict()) return false;
+  if (fn.get<"_halvaric_source_runtime_transform">().truth()) return true;
 
-  const Object declared = fn.item_or("module_path"_n, None);
+  const Object declared = fn.get<"module_path">();
   const Object module_path = declared.truth() ? to_text(declared) : Object{""_n};
-  if (is_retired_module(module_path)) return true;
-
-  Object subfamily = fn.item_or("function_subfamily"_n, None);
-  if (!subfamily.truth()) subfamily = fn.item_or("subfamily"_n, None);
-  return subfamily.truth() && to_text(subfamily).equals("runtime_transform"_n);
+  return is_retired_module(module_path) || has_transform_subfamily(fn);
 }};
 
 Function<Object(Ref, Ref, Ref)> unsafe_function_reason{

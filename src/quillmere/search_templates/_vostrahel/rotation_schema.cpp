@@ -2,26 +2,58 @@
 
 #include "config_values.hpp"
 #include "numbers.hpp"
-#include "parameters.hpp"
+#include "registry.hpp"
 
 #include <algorithm>
+#include <limits>
 
 using namespace host;
 
 namespace vostrahel {
 
-using Answer = std::tuple<Object, Object>;
+using Arity = std::tuple<Object, Object>;
+using Params = std::tuple<std::vector<Parameter>, Object>;
 
 namespace {
 
-Answer no_params(const Object& reason) { return {make_list(), reason}; }
+Params no_params(const Object& reason) { return {std::vector<Parameter>{}, reason}; }
 
-Object unsafe(const Object& reason) { return make_dict("safe"_k = false, "reason"_k = reason); }
+RotationSchema unsafe(const Object& reason) {
+  RotationSchema schema;
+  schema.reason = reason;
+  return schema;
+}
+
+// Why a schema of so many parameters cannot be used, or None.
+Object size_reason(Py_ssize_t size, Ref node_limit) {
+  if (size == 0) return "rotation metadata param_schema is empty"_n;
+  if (node_limit.is_none()) return None;
+  // The rotation itself takes one node.
+  const long long child_limit = std::max(saturated(node_limit) - 1, 1LL);
+  if (size <= child_limit) return None;
+  return text("param_schema size ", size, " exceeds node budget child limit ", child_limit);
+}
 
 }  // namespace
 
-Function<Answer(Ref)> declared_arity{"_halvaric_declared_arity(fn)", [](Ref fn) -> Answer {
-  const Object declared = PyDict_Check(fn.get()) ? fn.item_or("arity"_n, None) : Object{None};
+RotationSchema::RotationSchema(Ref record) {
+  if (record.item_or("safe"_n, None).truth()) {
+    data_params = record.item("data_params"_n);
+    config_children = record.item("config_children"_n);
+  } else {
+    reason = record.item_or("reason"_n, "unsupported rotation metadata"_n);
+  }
+}
+
+RotationSchema::operator Object() const {
+  if (reason) return make_dict("safe"_k = false, "reason"_k = reason);
+  return make_dict("safe"_k = true, "data_params"_k = data_params,
+                   "config_children"_k = config_children);
+}
+
+Function<Arity(const Metadata&)> declared_arity{"_halvaric_declared_arity(fn)",
+                                                [](const Metadata& fn) -> Arity {
+  const Object declared = fn.is_dict() ? fn.get<"arity">() : None;
   if (declared.is_none()) return {None, None};
   const Object arity = read_int(declared, None);
   if (arity.is_none() || saturated(arity) < 1)
@@ -29,71 +61,65 @@ Function<Answer(Ref)> declared_arity{"_halvaric_declared_arity(fn)", [](Ref fn) 
   return {arity, None};
 }};
 
-Function<Answer(Ref, Ref)> schema_params{"_halvaric_schema_params(schema, node_limit=None)",
-                                         [](Ref schema, Ref node_limit) -> Answer {
+Function<Params(const Schema&, Ref)> schema_params{
+    "_halvaric_schema_params(schema, node_limit=None)",
+    [](const Schema& declared, Ref node_limit) -> Params {
+  if (declared.merged() && all_own(read_parameter, schema_param_list, merge_param_metadata)) {
+    // Reading them again would change nothing.
+    const Object reason = size_reason(std::ssize(*declared.merged()), node_limit);
+    return reason.is_none() ? Params{*declared.merged(), None} : no_params(reason);
+  }
+  const Object schema = declared;
   if (schema.is_none()) return no_params("rotation metadata missing param_schema"_n);
-  const bool named = PyDict_Check(schema.get());
-  if (!named && !is_list_or_tuple(schema))
+  if (!PyDict_Check(schema.get()) && !is_list_or_tuple(schema))
     return no_params(
         text("unsupported param_schema container ", Ref{schema.type()}.attr("__name__"_n)));
+  Object reason = size_reason(schema.size(), node_limit);
+  if (!reason.is_none()) return no_params(reason);
 
-  const Py_ssize_t size = schema.size();
-  if (size == 0) return no_params("rotation metadata param_schema is empty"_n);
-  if (!node_limit.is_none()) {
-    // The rotation itself takes one node.
-    const long long child_limit = std::max(saturated(node_limit) - 1, 1LL);
-    if (size > child_limit)
-      return no_params(
-          text("param_schema size ", size, " exceeds node budget child limit ", child_limit));
-  }
-
-  std::vector<Object> params;
-  if (named) {
-    for (const auto [key, declaration] : entries(schema)) {
-      params.push_back(read_parameter(declaration, key));
-      if (params.back().is_none())
-        return no_params(text("unsupported param_schema entry for ", to_repr(key)));
-    }
-  } else {
-    for (const Object& declaration : iterate(schema)) {
-      const long long index = std::ssize(params);
-      params.push_back(read_parameter_at(index, declaration));
-      if (params.back().is_none())
-        return no_params(text("unsupported param_schema entry at index ", index));
-    }
-  }
-  return {to_object(params), None};
+  std::vector<Parameter> params;
+  params.reserve(schema.size());
+  read_parameters(schema, [&](std::optional<Parameter> param, const Position& position) {
+    if (param)
+      params.push_back(*std::move(param));
+    else
+      reason = text("unsupported param_schema entry ", position.description());
+    return reason.is_none();
+  });
+  return reason.is_none() ? Params{std::move(params), None} : no_params(reason);
 }};
 
-Function<Object(Ref, Ref, Ref)> rotation_schema{
+Function<RotationSchema(const Metadata&, Ref, Ref)> rotation_schema{
     "_halvaric_rotation_schema(fn, window_limit=None, node_limit=None)",
-    [](Ref fn, Ref window_limit, Ref node_limit) {
-  const Object name = fn.item_or("name"_n, "<unknown>"_n);
+    [](const Metadata& fn, Ref window_limit, Ref node_limit) -> RotationSchema {
+  const Object name = fn.get<"name">("<unknown>"_n);
   const auto [arity, arity_reason] = declared_arity(fn);
   if (!arity_reason.is_none()) return unsafe(arity_reason);
-  const auto [params, params_reason] =
-      schema_params(fn.item_or("param_schema"_n, None), node_limit);
+  const auto [params, params_reason] = schema_params(fn.schema(), node_limit);
   if (!params_reason.is_none()) return unsafe(params_reason);
 
-  const bool stateful = fn.item_or("stateful"_n, None).truth();
-  std::vector<Object> data_params, config_children;
+  const bool stateful = fn.get<"stateful">().truth();
+  RotationSchema schema;
+  schema.data_params = make_list();
+  schema.config_children = make_list();
+  const long long budget =
+      node_limit.is_none() ? std::numeric_limits<long long>::max() : saturated(node_limit);
+  long long nodes = 1;  // the rotation itself
   bool window_defaulted = false;
-  for (const Object& declared : iterate(params)) {
-    const long long nodes = std::ssize(data_params) + std::ssize(config_children) + 1;
-    if (!node_limit.is_none() && nodes >= saturated(node_limit))
+  for (const Parameter& declared : params) {
+    if (++nodes > budget)
       return unsafe(
           text("param_schema minimum node count exceeds node budget ", to_repr(node_limit)));
 
-    const ParameterType type = parameter_type(declared);
+    const ParameterType type = declared.type();
     if (type == ParameterType::data) {
-      data_params.push_back(declared);
+      append(schema.data_params, declared);
       continue;
     }
     if (type == ParameterType::filtration)
       return unsafe("rotation requires filtration input, which is not SIGNAL-safe"_n);
     if (type == ParameterType::unsupported)
-      return unsafe(
-          text("unsupported param_schema type ", to_repr(declared.item_or("type"_n, None))));
+      return unsafe(text("unsupported param_schema type ", to_repr(declared.get<"type">())));
 
     const auto [param, defaulted] = with_default_window(declared, window_defaulted);
     window_defaulted |= defaulted;
@@ -101,15 +127,15 @@ Function<Object(Ref, Ref, Ref)> rotation_schema{
     const bool looks_back = stateful && type == ParameterType::integer;
     const auto [child, reason] = config_child(name, param, looks_back ? window_limit : None);
     if (!reason.is_none()) return unsafe(reason);
-    config_children.push_back(child);
+    append(schema.config_children, child);
   }
 
-  if (data_params.empty()) return unsafe("rotation metadata declares no data input"_n);
-  if (!arity.is_none() && saturated(arity) != std::ssize(data_params))
+  const Py_ssize_t inputs = PyList_GET_SIZE(schema.data_params.get());
+  if (inputs == 0) return unsafe("rotation metadata declares no data input"_n);
+  if (!arity.is_none() && saturated(arity) != inputs)
     return unsafe(text("arity metadata ", to_repr(arity),
-                       " does not match param_schema data inputs ", data_params.size()));
-  return make_dict("safe"_k = true, "data_params"_k = data_params,
-                   "config_children"_k = config_children);
+                       " does not match param_schema data inputs ", inputs));
+  return schema;
 }};
 
 }  // namespace vostrahel

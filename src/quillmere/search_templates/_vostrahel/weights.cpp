@@ -18,7 +18,7 @@ namespace {
 double raw_weight(Ref yield_rate) { return std::max(0.0, 1.0 + safe_yield_rate(yield_rate)); }
 
 // Whether weights can be told apart at all; if not, every name is as good as any other.
-bool is_usable_total(double total) { return total > 0.0 && is_finite_number(to_object(total)); }
+bool is_usable_total(double total) { return total > 0.0 && is_finite(total); }
 
 Object report(Ref specs, Ref weights, Ref stats, Ref family, Ref subfamily) {
   const Object by_name = make_dict();
