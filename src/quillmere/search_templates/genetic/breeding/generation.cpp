@@ -5,6 +5,7 @@
 #include "breeding/offspring.hpp"
 #include "breeding/parents.hpp"
 #include "graphs.hpp"
+#include "ranking.hpp"
 
 using namespace host;
 

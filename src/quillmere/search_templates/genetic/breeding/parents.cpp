@@ -1,10 +1,11 @@
 #include "breeding/parents.hpp"
 
 #include "graphs.hpp"
+#include "name_sets.hpp"
+#include "ranking.hpp"
 #include "values.hpp"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 using namespace host;
@@ -27,12 +28,6 @@ void visit_node_names(Ref graph, const Visit& visit) {
   } else if (is_list_or_tuple(graph)) {
     for (const Object& item : iterate(graph)) visit_node_names(item, visit);
   }
-}
-
-// The share of all names that two sets have in common.
-double overlap(long long common, long long left, long long right) {
-  if (common == 0) return 0.0;
-  return static_cast<double>(common) / static_cast<double>(left + right - common);
 }
 
 double correlation_with_pool(Ref result) {
@@ -59,12 +54,6 @@ Object score(Ref result, Ref diversity_weight, Ref parsimony_weight) {
 
 Function<Object(Ref, Ref, Ref)> candidate_eliteness{
     "_candidate_eliteness(candidate, diversity_weight, parsimony_weight)", score};
-
-std::vector<std::size_t> highest_first(Ref scores) {
-  return from_object<std::vector<std::size_t>>(
-      import_from("builtins", "sorted")(Ref{&PyRange_Type}(scores.size()), "reverse"_k = true,
-                                        "key"_k = scores.attr("__getitem__"_n)));
-}
 
 long long rounded_share(Py_ssize_t count, Ref fraction) {
   const Object share = Object::take(PyNumber_Multiply(to_object(count).get(), fraction.get()));
@@ -111,40 +100,6 @@ bool holds(Ref list, Ref object) {  // itself, not an equal one
   return false;
 }
 
-// The node names of many graphs as bits, so that an overlap is counted by the word.
-class NodeNames {
- public:
-  struct Set {
-    std::vector<std::uint64_t> bits;
-    long long count = 0;
-  };
-
-  Set of(Ref graph) {
-    Set set;
-    visit_node_names(graph, [&](Ref name) {
-      const Object known = numbers_.item_or(name, None);
-      const auto number = known.is_none() ? numbers_.size() : to_integer(known);
-      if (known.is_none()) numbers_.set_item(name, number);
-      const std::size_t word = number / 64;
-      if (word >= set.bits.size()) set.bits.resize(word + 1);
-      const std::uint64_t bit = std::uint64_t{1} << (number % 64);
-      if ((set.bits[word] & bit) == 0) ++set.count;
-      set.bits[word] |= bit;
-    });
-    return set;
-  }
-
-  static double similarity(const Set& left, const Set& right) {
-    long long common = 0;
-    for (std::size_t i = 0; i < std::min(left.bits.size(), right.bits.size()); ++i)
-      common += std::popcount(left.bits[i] & right.bits[i]);
-    return overlap(common, left.count, right.count);
-  }
-
- private:
-  Object numbers_ = make_dict();
-};
-
 // (a, b) > (c, d), in most cases decided by a and c.
 bool is_ahead(Ref a, Ref b, Ref c, Ref d) {
   if (PyFloat_CheckExact(a.get()) && PyFloat_CheckExact(c.get())) {
@@ -167,7 +122,7 @@ struct Contender {
   // Filled when it is first compared with a parent.
   Object base_score{};
   double redundancy = 0.0;  // against the parents chosen so far
-  std::optional<NodeNames::Set> names{};
+  std::optional<NameSet> names{};
 };
 
 Object eliteness(Contender& contender, Weights weights) {
@@ -235,14 +190,20 @@ class Selection {
           candidate_eliteness(contender.result, to_object(0.0), weights_.parsimony);
       contender.redundancy = correlation_with_pool(contender.result);
     }
+    const NameSet& own = names(contender);
+    const NameSet& latest = names(latest_);
     contender.redundancy =
-        std::max(contender.redundancy, NodeNames::similarity(names(contender), names(latest_)));
+        std::max(contender.redundancy, overlap(common_names(own, latest), own.count, latest.count));
     return less_redundancy(contender.base_score, contender.redundancy,
                            to_double(weights_.diversity));
   }
 
-  const NodeNames::Set& names(Contender& contender) {
-    if (!contender.names) contender.names = names_.of(contender.result.item("graph"_n));
+  const NameSet& names(Contender& contender) {
+    if (!contender.names) {
+      NameSet& names = contender.names.emplace();
+      visit_node_names(contender.result.item("graph"_n),
+                       [&](Ref name) { names_.add(name, names); });
+    }
     return *contender.names;
   }
 
@@ -253,7 +214,7 @@ class Selection {
               graph_node_names, optional_correlation);
   const Object chosen_ = make_list();
   Contender latest_;
-  NodeNames names_;
+  NameNumbers names_;
 };
 
 }  // namespace

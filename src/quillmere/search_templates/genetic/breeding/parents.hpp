@@ -11,9 +11,6 @@ namespace genetic {
 Object score(Ref result, Ref diversity_weight, Ref parsimony_weight);
 extern Function<Object(Ref, Ref, Ref)> candidate_eliteness;
 
-// The places of a list of scores, that of the highest first; of equals the earlier one.
-std::vector<std::size_t> highest_first(Ref scores);
-
 // A share of a number of things, rounded as the host does.
 long long rounded_share(Py_ssize_t count, Ref fraction);
 
