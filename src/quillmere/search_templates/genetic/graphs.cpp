@@ -149,11 +149,36 @@ Function<Object(Ref)> plain_initial_candidates{"_plain_initial_candidates(initia
   return to_tuple(frozen);
 }};
 
+namespace {
+thread_local KeptKeys* kept_keys = nullptr;
+}
+
+KeptKeys::KeptKeys() : outer_(std::exchange(kept_keys, this)) {}
+
+KeptKeys::~KeptKeys() { kept_keys = outer_; }
+
+void KeptKeys::keep(Ref graph) { kept_.try_emplace(graph.get(), graph); }
+
+Object* KeptKeys::find(Ref graph) {
+  const auto kept = kept_.find(graph.get());
+  return kept == kept_.end() ? nullptr : &kept->second.key;
+}
+
 Function<Object(Ref)> structural_key{"_structural_key(graph)", [](Ref graph) {
+  if (!all_own(plain_graph_data, freeze_graph_data))
+    return freeze_graph_data(plain_graph_data(graph));
   // Freezing refuses what copying would.
-  if (all_own(plain_graph_data, freeze_graph_data)) return freeze(graph);
-  return freeze_graph_data(plain_graph_data(graph));
+  Object* const kept = kept_keys == nullptr ? nullptr : kept_keys->find(graph);
+  if (kept == nullptr) return freeze(graph);
+  if (!*kept) *kept = freeze(graph);
+  return *kept;
 }};
+
+bool add_key(Ref keys, Ref key) {
+  const Py_ssize_t before = keys.size();
+  insert(keys, key);
+  return keys.size() > before;
+}
 
 Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [](Ref graph) {
   return dump_json(plain_graph_data(graph), {.non_finite = NonFinite::bare});
@@ -162,10 +187,8 @@ Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [
 Function<Object(Ref)> deduplicate_graphs{"_deduplicate_graphs(graphs)", [](Ref graphs) {
   const Object keys = make_set();
   Object unique = make_list();
-  for (const Object& graph : iterate(graphs)) {
-    insert(keys, structural_key(graph));
-    if (keys.size() > unique.size()) append(unique, graph);
-  }
+  for (const Object& graph : iterate(graphs))
+    if (add_key(keys, structural_key(graph))) append(unique, graph);
   return unique;
 }};
 

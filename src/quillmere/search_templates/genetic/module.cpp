@@ -4,8 +4,7 @@
 #include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "host/host.hpp"
-#include "repair/failures.hpp"
-#include "repair/gates.hpp"
+#include "repair/repair.hpp"
 #include "run/run.hpp"
 #include "run/run_metrics.hpp"
 #include "settings.hpp"
@@ -119,13 +118,30 @@ HOST_MODULE(genetic, "Genetic search template.") {
   module.bind(fresh_random_candidates_for_rng, graph_validator);
 
   // Judging and repairing: the rotations that a repair may use.
+  module.bind(safe_reaction_rotations, safe_reaction_rotation_names);
 
   // Breeding from elite parents.
   module.bind(data_graph_child_count, restore_elite_root_node, choose_operator,
               weighted_parent_index, elite_derived_graph, candidate_batch);
 
   // Judging and repairing.
-  module.bind(field_value, context_thresholds);
+  module.bind(has_reaction_failure, has_gate_near_miss_failure, has_actionable_near_miss_failure,
+              field_value, context_thresholds, stats_gate_metrics_for_result,
+              expanded_threshold_failures, with_expanded_reaction_failures, failure_metric_pair,
+              sharpe_reaction_value, sharpe_reaction_metric_pair,
+              is_negative_sharpe_reaction_candidate);
+  module.bind(improvement_terminal_ends_search, improvement_terminal_exhausts_near_misses,
+              improvement_depth, derive_reaction_improvements, derive_reaction_improvement,
+              candidate_quality, reaction_priority_key, reaction_repair_priority_key);
+  module.bind(graph_feature_names);
+  module.set("_NON_NUMERIC_REPAIR_PEER_ROOT_FAMILIES", make_frozen_set("comparison"));
+  module.bind(graph_root_family, numeric_repair_peer_key, peer_feature_overlap_key,
+              has_failure_reason, delta_exposure_peer_value, delta_exposure_peer_repair_key,
+              max_weight_peer_value, max_weight_peer_repair_key, reaction_peer_graphs);
+  module.bind(failure_violation, failure_progress_key, is_improved_result, failure_signature,
+              actionable_near_miss_key, select_actionable_near_miss_parents);
+  module.bind(improvement_source_pool, annotate_candidate_results, elapsed_candidate_seconds,
+              derive_improvement_batch);
 
   // Evaluating and submitting: in worker processes.
 

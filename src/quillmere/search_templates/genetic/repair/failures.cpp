@@ -1,15 +1,112 @@
 #include "repair/failures.hpp"
 
 #include "graph.hpp"
+#include "values.hpp"
+
+#include <cmath>
 
 using namespace host;
 using graph_data::is_map;
 
 namespace genetic {
 
+namespace {
+
+const Global json{"_json"};
+const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
+const Global other_near_miss_reasons{"_GATE_NEAR_MISS_FAILURE_REASONS"};
+const Global minimum_reasons{"_MINIMUM_FAILURE_REASONS"};
+
+bool failed_with(Ref result, Ref reasons) {
+  if (result.item_or("passes"_n, None).truth()) return false;
+  const Object failures = result.item_or("failures"_n, None);
+  return failures.truth() && any_in(reasons, failures);
+}
+
+std::pair<Object, Object> value_and_threshold(Ref map) {
+  return {map.item_or("value"_n, None), map.item_or("threshold"_n, None)};
+}
+
+Object read_detail(Ref text) {
+  return attempt({PyExc_ValueError, PyExc_RecursionError}, [&] {
+    return json.get().call("loads"_n, text);
+  }).value_or(None);
+}
+
+}  // namespace
+
 Function<Object(Ref, Ref, Ref)> field_value{"_field_value(value, key, default=None)",
                                             [](Ref value, Ref key, Ref fallback) {
   return is_map(value) ? value.item_or(key, fallback) : value.attr_or(key, fallback);
+}};
+
+bool any_in(Ref reasons, Ref container) {
+  for (const Object& reason : iterate(reasons))
+    if (container.contains(reason)) return true;
+  return false;
+}
+
+Function<bool(Ref)> has_reaction_failure{"_has_reaction_failure(result)", [](Ref result) {
+  return failed_with(result, repairable_reasons.get());
+}};
+
+Function<bool(Ref)> has_gate_near_miss_failure{
+    "_has_gate_near_miss_failure(result)",
+    [](Ref result) { return failed_with(result, other_near_miss_reasons.get()); }};
+
+Function<bool(Ref)> has_actionable_near_miss_failure{
+    "_has_actionable_near_miss_failure(result)",
+    [](Ref result) { return has_reaction_failure(result) || has_gate_near_miss_failure(result); }};
+
+Function<bool(Ref, Ref)> has_failure_reason{"_has_failure_reason(result, reason_names)",
+                                            [](Ref result, Ref reasons) {
+  const Object failures = is_map(result) ? result.item_or("failures"_n, None) : Object{None};
+  return is_map(failures) && any_in(reasons, failures);
+}};
+
+Function<Object(Ref)> failure_signature{"_failure_signature(result)", [](Ref result) {
+  const Object reasons = make_list();
+  const Object failures = result.item_or("failures"_n, None);
+  if (is_map(failures))
+    for (const Object& reason : iterate(failures))
+      // Its characters, also of a member of an enumeration.
+      if (is_text(reason)) append(reasons, Object::take(PyUnicode_FromObject(reason.get())));
+  checked(PyList_Sort(reasons.get()));
+  return to_tuple(reasons);
+}};
+
+Function<std::pair<Object, Object>(Ref)> failure_metric_pair{
+    "_failure_metric_pair(failure)", [](Ref failure) -> std::pair<Object, Object> {
+  if (!is_map(failure)) return {None, None};
+  const auto own = value_and_threshold(failure);
+  if (!own.first.is_none() || !own.second.is_none()) return own;
+  Object detail = failure.item_or("detail"_n, None);
+  if (is_text(detail)) detail = read_detail(detail);
+  return is_map(detail) ? value_and_threshold(detail) : own;
+}};
+
+Function<double(Ref, Ref)> failure_violation{"_failure_violation(reason, failure)",
+                                             [](Ref reason, Ref failure) {
+  if (!is_map(failure)) return 1.0;
+  const auto [measured, limit] = failure_metric_pair(failure);
+  const double value = to_double(number(measured));
+  const double threshold = to_double(number(limit));
+  const bool is_minimum = minimum_reasons.get().contains(reason);
+  const double excess = is_minimum ? threshold - value : value - threshold;
+  if (excess <= 0.0) return 0.0;
+  const double scale = std::fabs(threshold);
+  return excess / (scale <= 1e-12 ? 1.0 : scale);
+}};
+
+Function<std::pair<long long, double>(Ref)> failure_progress_key{
+    "_failure_progress_key(result)", [](Ref result) -> std::pair<long long, double> {
+  if (result.item_or("passes"_n, None).truth()) return {0, 0.0};
+  const Object failures = result.item_or("failures"_n, None);
+  if (!is_map(failures)) return {0, 0.0};
+  double total = 0.0;
+  for (const auto [reason, failure] : entries(failures))
+    total += failure_violation(reason, failure);
+  return {failures.size(), total};
 }};
 
 }  // namespace genetic

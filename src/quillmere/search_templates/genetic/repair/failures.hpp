@@ -1,11 +1,32 @@
-// What a candidate result says of its failures.
+// What a candidate result says of its failures, and how far it is from passing. Its "failures" map
+// each reason to an item that may tell the measured value and the threshold.
 #pragma once
 
 #include "genetic.hpp"
+
+#include <utility>
 
 namespace genetic {
 
 // One field of a map or of any other object: (value, key, default)
 extern Function<Object(Ref, Ref, Ref)> field_value;
+
+bool any_in(Ref reasons, Ref container);
+
+// Whether a result failed what a repair can mend; what else makes it a near miss; either of them.
+extern Function<bool(Ref)> has_reaction_failure;
+extern Function<bool(Ref)> has_gate_near_miss_failure;
+extern Function<bool(Ref)> has_actionable_near_miss_failure;
+
+extern Function<bool(Ref, Ref)> has_failure_reason;  // passing or not: (result, reasons)
+extern Function<Object(Ref)> failure_signature;      // the sorted reasons, as a tuple
+
+// The value and the threshold of one failure; None where it does not tell.
+extern Function<std::pair<Object, Object>(Ref)> failure_metric_pair;
+
+// By what share of its threshold a value misses it: (reason, failure)
+extern Function<double(Ref, Ref)> failure_violation;
+// How many gates a result failed, and the sum of the violations. The smaller, the better.
+extern Function<std::pair<long long, double>(Ref)> failure_progress_key;
 
 }  // namespace genetic

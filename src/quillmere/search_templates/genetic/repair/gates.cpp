@@ -1,11 +1,21 @@
 #include "repair/gates.hpp"
 
 #include "graph.hpp"
+#include "repair/failures.hpp"
+#include "values.hpp"
 
 using namespace host;
 using graph_data::is_map;
 
 namespace genetic {
+
+namespace {
+
+const Global evaluate_threshold_gates{"_evaluate_threshold_gates"};
+const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
+const Global sharpe_reasons{"_SHARPE_REACTION_FAILURE_REASONS"};
+
+}  // namespace
 
 Function<Object(Ref)> context_thresholds{"_context_thresholds(ctx)", [](Ref context) {
   const Object thresholds = make_dict();
@@ -21,6 +31,92 @@ Function<Object(Ref)> context_thresholds{"_context_thresholds(ctx)", [](Ref cont
   Object era = context.attr_or("era_config"_n, None);
   if (era.is_none()) era = context.attr_or("_era_config"_n, None);
   return engine.get().call("_stats_gate_threshold_set"_n, thresholds, era);
+}};
+
+Function<Object(Ref)> stats_gate_metrics_for_result{"_stats_gate_metrics_for_result(result)",
+                                                    [](Ref result) {
+  Object stats = is_map(result) ? result.item_or("stats"_n, None) : Object{None};
+  if (stats.is_none()) stats = result;
+  return engine.get().call("_stats_gate_metrics"_n, stats);
+}};
+
+namespace {
+
+Object recorded_failure(Ref reason, Ref failure) {
+  const auto field = [&](Ref name) { return failure.attr_or(name, None); };
+  const Object metric = engine.get().call("threshold_gate_failure_metric"_n, failure);
+  const Object detail =
+      engine.get().call("_recorded_failure_detail"_n, reason, metric, field("actual"_n),
+                        field("threshold"_n), "gate"_k = field("gate"_n),
+                        "operator"_k = field("operator"_n), "category"_k = field("category"_n));
+  return make_dict("reason"_k = reason, "detail"_k = detail);
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref)> expanded_threshold_failures{"_expanded_threshold_failures(ctx, result)",
+                                                       [](Ref context, Ref result) {
+  Object expanded = make_dict();
+  if (result.item_or("passes"_n, None).truth()) return expanded;
+  const Object thresholds = context_thresholds(context);
+  if (!thresholds.truth()) return expanded;
+  const auto judged = attempt({PyExc_Exception}, [&] {
+    return evaluate_threshold_gates("metrics"_k = stats_gate_metrics_for_result(result),
+                                    "threshold_set"_k = thresholds);
+  });
+  if (!judged) return expanded;
+  for (const Object& failure : iterate(judged->attr_or("failures"_n, make_tuple()))) {
+    const Object reason = engine.get().call("threshold_gate_failure_reason"_n, failure);
+    if (repairable_reasons.get().contains(reason))
+      expanded.set_item(reason, recorded_failure(reason, failure));
+  }
+  return expanded;
+}};
+
+Function<Object(Ref, Ref)> with_expanded_reaction_failures{
+    "_with_expanded_reaction_failures(ctx, result)", [](Ref context, Ref result) -> Object {
+  if (context.is_none() || !is_map(result)) return result;
+  const Object expanded = expanded_threshold_failures(context, result);
+  if (!expanded.truth()) return result;
+  const Object recorded = result.item_or("failures"_n, None);
+  const Object failures = recorded.truth() ? Ref{&PyDict_Type}(recorded) : make_dict();
+  bool changed = false;
+  for (const auto [reason, failure] : entries(expanded)) {
+    const auto [value, threshold] = failure_metric_pair(failures.item_or(reason, None));
+    if (!value.is_none() || !threshold.is_none()) continue;
+    failures.set_item(reason, failure);
+    changed = true;
+  }
+  return changed ? copy_with(result, "failures"_k = failures) : Object{result};
+}};
+
+Function<SharpePair(Ref)> sharpe_reaction_metric_pair{"_sharpe_reaction_metric_pair(result)",
+                                                      [](Ref result) -> SharpePair {
+  const auto own = number_or_none(result.item_or("sharpe"_n, None));
+  const Object metrics = stats_gate_metrics_for_result(result);
+  auto value = own ? own : number_or_none(metrics.item_or("sharpe"_n, None));
+  const Object failures = is_map(result) ? result.item_or("failures"_n, None) : Object{None};
+  if (!is_map(failures)) return {value, std::nullopt};
+  const Object sharpe = sharpe_reasons;
+  // A set has another order in every process, so the tuple's is taken.
+  for (const Object& reason : iterate(repairable_reasons)) {
+    if (!sharpe.contains(reason)) continue;
+    const auto [measured, limit] = failure_metric_pair(failures.item_or(reason, None));
+    if (!value) value = number_or_none(measured);
+    if (const auto threshold = number_or_none(limit)) return {value, threshold};
+  }
+  return {value, std::nullopt};
+}};
+
+Function<std::optional<double>(Ref)> sharpe_reaction_value{
+    "_sharpe_reaction_value(result)",
+    [](Ref result) { return sharpe_reaction_metric_pair(result).first; }};
+
+Function<bool(Ref)> is_negative_sharpe_reaction_candidate{
+    "_is_negative_sharpe_reaction_candidate(result)", [](Ref result) {
+  if (!has_failure_reason(result, sharpe_reasons.get())) return false;
+  const auto [value, threshold] = sharpe_reaction_metric_pair(result);
+  return value && threshold && *threshold >= 0.0 && *value < 0.0 && -*value >= *threshold;
 }};
 
 }  // namespace genetic
