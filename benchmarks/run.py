@@ -5,7 +5,8 @@ import sys
 from pathlib import Path
 
 here = Path(__file__).parent
-sys.path.append(str(here.parent / "tests"))  # for what builds their data, too
+# What builds their data, too.
+sys.path += [str(here.parent / "tests"), str(here.parent / "examples")]
 wanted = sys.argv[1:]
 for path in sorted(here.glob("**/bench_*.py")):
     if not wanted or any(word in str(path.relative_to(here)) for word in wanted):
