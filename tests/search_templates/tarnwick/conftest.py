@@ -43,7 +43,7 @@ def start_worker(own_worker):
 
     def start(simulate, *, jobs=None, timeout=30.0, priority="normal", owned=False):
         jobs = jobs or CONTEXT.Queue()
-        answers, starts = CONTEXT.Queue(), CONTEXT.SimpleQueue()
+        answers, starts = CONTEXT.SimpleQueue(), CONTEXT.SimpleQueue()
         arguments = (jobs, answers, simulate, timeout, starts, priority)
         if owned:
             process = own_worker(tarnwick._worker_entry, *arguments)

@@ -168,15 +168,45 @@ def test_workers_that_are_not_proven_gone_are_left_to_the_next_batch(evaluate, m
     assert [worker.exitcode is not None for worker in retained] == [True, True]
 
 
-def test_an_interrupted_end_leaves_no_worker(evaluate, monkeypatch):
+@pytest.mark.parametrize("interruption", [KeyboardInterrupt, TimeoutError])
+def test_an_interrupted_end_leaves_no_worker(evaluate, monkeypatch, interruption):
     def interrupt(*_):
-        raise KeyboardInterrupt
+        raise interruption
 
     monkeypatch.setattr(tarnwick, "_join_cleanly", interrupt)
     workers = []
-    with pytest.raises(KeyboardInterrupt):
+    with pytest.raises(interruption):
         evaluate(range(3), id, n_jobs=2, worker_processes=workers)
     assert workers == []
+
+
+def test_a_caller_with_something_to_read_is_called_at_once(evaluate, monkeypatch):
+    """The candidate waits for the caller, who would otherwise look after it when it is late."""
+
+    class Desk:
+        def __init__(self):
+            self._wake_reader, self.question = multiprocessing.Pipe(duplex=False)
+            self.reader, self.answer = multiprocessing.Pipe(duplex=False)
+
+        def ask(self, candidate):
+            self.question.send(candidate.graph)
+            return self.reader.recv()
+
+        def serve(self):
+            if self._wake_reader.poll():
+                self.answer.send(-self._wake_reader.recv())
+
+    monkeypatch.setattr(tarnwick, "_RESULT_QUEUE_POLL_SECONDS", 60.0)
+    desk = Desk()
+    results = evaluate(
+        [1, 2],
+        desk.ask,
+        n_jobs=1,
+        max_retries=0,
+        timeout_seconds=5.0,
+        parent_poll_callback=desk.serve,
+    )
+    assert [r.payload for r in results] == [-1, -2]
 
 
 class Unpicklable:

@@ -2,6 +2,7 @@
 
 import multiprocessing
 import os
+import random
 import signal
 import threading
 import time
@@ -44,6 +45,58 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
 
     results = evaluate(range(8), simulate, n_jobs=2, parent_poll_callback=poll)
     assert [(r.payload, r.attempt) for r in results] == [(i, int(i == 2)) for i in range(8)]
+
+
+def test_killed_workers_cost_no_result(evaluate):
+    """They are killed at any moment: idle, at work, and while they take a job or answer."""
+    workers, killed = [], []
+    over = threading.Event()
+
+    def kill():
+        while len(killed) < 25 and not over.wait(0.005):
+            for worker in random.sample(workers, min(1, len(workers))):
+                if worker.pid is not None and worker.exitcode is None:
+                    worker.kill()
+                    killed.append(worker.pid)
+
+    killer = threading.Thread(target=kill)
+    killer.start()
+    try:
+        results = evaluate(
+            range(300),
+            lambda candidate: bytes(candidate.graph * 1000),
+            n_jobs=2,
+            max_retries=25,
+            worker_processes=workers,
+            completed_result_callback=lambda r: time.sleep(0.05 * (r.candidate_index % 30 == 0)),
+        )
+    finally:
+        over.set()
+        killer.join()
+    assert [len(r.payload) for r in results] == [1000 * i for i in range(300)]
+    assert len(killed) > 5 and not any(map(live_members, killed))
+
+
+def test_a_worker_takes_no_job_before_it_is_owned(evaluate, first_time, monkeypatch):
+    """The replacement for a worker that a candidate has killed does not get ready either."""
+
+    class Unready(tarnwick._OwnedWorkerProcess):
+        def start(self):
+            super().start()
+            if self.name.endswith("-1"):
+                time.sleep(0.1)
+                self.kill()
+                raise OSError("no anchor")
+
+    def simulate(candidate):
+        if first_time("die"):
+            os.killpg(0, signal.SIGKILL)
+        time.sleep(0.3)
+        return "done"
+
+    monkeypatch.setattr(tarnwick, "_OwnedWorkerProcess", Unready)
+    results = evaluate([0], simulate, n_jobs=1)
+    assert [(r.payload, r.attempt) for r in results] == [("done", 1)]
 
 
 def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate):

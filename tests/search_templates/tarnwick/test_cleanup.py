@@ -48,8 +48,8 @@ def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
     }
     for index, (graph, worker) in enumerate(workers.items()):
         worker.jobs.put((0, 0, CandidateEvaluation(index, graph).for_child()))
-    assert workers["value"].answers.get(timeout=30)[6] == "value"
-    detail = workers["raise"].answers.get(timeout=30)[6]
+    assert workers["value"].answers.get()[6] == "value"
+    detail = workers["raise"].answers.get()[6]
     assert detail.startswith("ValueError") and "hunter2" not in detail
     processes = [worker.process for worker in workers.values()]
     wait_until(lambda: live_members(workers["loop"].process.pid) == [])

@@ -6,7 +6,6 @@ import sys
 import threading
 
 import pytest
-from processes import read_stat, wait_until
 
 from quillmere.search_templates.tarnwick import CandidateEvaluation
 
@@ -27,7 +26,7 @@ def test_each_job_is_announced_and_answered(start_worker):
     for position, graph in enumerate(["value", "raise", "unpicklable", "again"]):
         worker.jobs.put(job(position, graph, attempt=position))
     worker.jobs.put(None)
-    answers = [worker.answers.get(timeout=10) for _ in range(4)]
+    answers = [worker.answers.get() for _ in range(4)]
     starts = [worker.starts.get() for _ in range(4)]
     worker.process.join(10)
 
@@ -47,7 +46,7 @@ def test_each_job_is_announced_and_answered(start_worker):
 def test_a_priority_that_cannot_be_applied_ends_the_worker(start_worker):
     worker = start_worker(lambda candidate: None, priority="token=abc")
     worker.jobs.put(job(0, "graph"))
-    status, position, attempt, index, _, _, detail = worker.answers.get(timeout=10)
+    status, position, attempt, index, _, _, detail = worker.answers.get()
     worker.process.join(10)
 
     assert (status, position, attempt, index) == ("priority_failed", 0, 0, None)
@@ -79,23 +78,7 @@ def test_a_candidate_that_waits_for_its_children_sees_no_others(start_worker):
     worker = start_worker(simulate)
     for position in range(50):
         worker.jobs.put(job(position, "graph"))
-    assert all(worker.answers.get(timeout=10)[6] for _ in range(50))
-
-
-def test_a_killed_idle_worker_does_not_take_the_job_queue_along(start_worker):
-    first = start_worker(lambda candidate: candidate.graph)
-    idle = [first] + [start_worker(lambda c: c.graph, jobs=first.jobs) for _ in range(3)]
-    for worker in idle:  # asleep for good only when it waits for a job
-        wait_until(lambda pid=worker.process.pid: os.getpgid(pid) == pid)
-    wait_until(lambda: all(read_stat(worker.process.pid)[0] == "S" for worker in idle))
-    for worker in idle:
-        worker.process.kill()
-        worker.process.join()
-
-    successor = start_worker(lambda candidate: candidate.graph, jobs=first.jobs)
-    for position in range(20):
-        first.jobs.put(job(position, position))
-    assert [successor.answers.get(timeout=10)[6] for _ in range(20)] == list(range(20))
+    assert all(worker.answers.get()[6] for _ in range(50))
 
 
 def test_a_candidate_that_kills_its_worker_leaves_earlier_answers(start_worker):
@@ -108,6 +91,6 @@ def test_a_candidate_that_kills_its_worker_leaves_earlier_answers(start_worker):
         worker = start_worker(simulate)
         for position, graph in enumerate(["first", "second", "die"]):
             worker.jobs.put(job(position, graph))
-        assert [worker.answers.get(timeout=10)[6] for _ in range(2)] == ["first", "second"]
+        assert [worker.answers.get()[6] for _ in range(2)] == ["first", "second"]
         worker.process.join(10)
         assert worker.process.exitcode == -signal.SIGKILL

@@ -20,6 +20,16 @@ bool unreplaced(Ref module, std::initializer_list<const char*> functions) {
   return true;
 }
 
+namespace {
+
+Object pickler() { return import_from("multiprocessing.reduction", "ForkingPickler"); }
+
+}  // namespace
+
+Object pickled(Ref message) { return pickler().call("dumps"_n, message); }
+
+Object unpickled(Ref message) { return pickler().call("loads"_n, message); }
+
 std::string platform() { return from_object<std::string>(bound("sys"_n).attr("platform"_n)); }
 
 bool on_linux() { return platform().starts_with("linux"); }

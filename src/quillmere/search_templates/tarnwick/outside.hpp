@@ -28,6 +28,10 @@ void warn(const char* format, const A&... arguments) {
 // does their work by system calls of its own may do so only then.
 bool unreplaced(host::Ref module, std::initializer_list<const char*> functions);
 
+// A message as it crosses between processes, and back.
+host::Object pickled(host::Ref message);
+host::Object unpickled(host::Ref message);
+
 std::string platform();  // the host's name for it
 bool on_linux();
 bool on_darwin();

@@ -5,76 +5,76 @@
 // the host's monotonic clock.
 #pragma once
 
-#include "batch/message_stream.hpp"
+#include "answers.hpp"
 #include "host/host.hpp"
+#include "jobs.hpp"
 
-#include <map>
+#include <deque>
 #include <set>
 #include <vector>
 
 namespace tarnwick {
 
-// What a worker is known to run.
-struct ActiveJob {
-  long long worker_pid;
+struct Candidate {
+  host::Object given;  // the caller's record
+
+  long long attempt = 0;  // the current one
+  long long failures = 0;
+  long long timeouts = 0;  // those of the failures that were one
+  std::size_t job = 0;     // its place among the jobs, from its first dispatch to its end
+  double dispatched_at = 0.0;
+  host::Object result{};
+
+  // The caller's own number of it.
+  host::Object index() const {
+    using namespace host;
+    return given.attr("candidate_index"_n);
+  }
+};
+
+// What a worker has announced to run.
+struct Run {
   long long position;
   long long attempt;
   double deadline;
-  // The same, counted from the last moment at which the start signal had surely not been sent.
-  double earliest_deadline;
+};
+
+struct Worker {
+  long long number;  // from 1
+  host::Object process;
+  host::Object gate;   // a semaphore: it takes no job before this is released
+  host::Object queue;  // on which it answers
+  AnswerReader answers{queue};
+
+  double heard_at = 0.0;  // when it last gave a sign of life
+  std::optional<Run> run{};
+  bool ended = false;  // nothing more is expected of it
 };
 
 struct Batch {
   const host::Object config;
   const host::Object simulate;
-  const std::vector<host::Object> candidate_list;
   const long long worker_count;
   const long long worker_memory_limit_bytes;
   const long long retry_limit;
   const double result_timeout_seconds;  // the budget of one attempt
   const bool drain_terminal_timeouts;
   const host::Object process_priority;
-
   const host::Object ctx;
-  const host::Object job_queue;
-  const host::Object result_queue;
-  const host::Object started_queue;
-  const host::Object job_errors;  // what the job queue could not send
-  MessageStream answers{result_queue};
-  MessageStream start_signals{started_queue};
-  double start_signals_read_until = 0.0;
+  const long long max_in_flight;
 
-  std::vector<host::Object> processes{};  // every worker of the batch, in the order made
-  long long worker_sequence = 0;
+  std::vector<Candidate> candidates;
+  std::set<long long> pending{};  // the positions that are not finished
+  long long dispatch_cursor = 0;  // the first position that was never dispatched
+  Jobs jobs{ctx, static_cast<std::size_t>(max_in_flight)};
+
+  std::deque<Worker> workers{};  // every worker of the batch, in the order made
   long long init_failures = 0;
-
-  // One for each position.
-  std::vector<long long> attempts = std::vector<long long>(candidate_list.size());
-  std::vector<long long> failures = attempts;
-  std::vector<long long> timeout_failures = attempts;
-  std::vector<long long> started_by = attempts;  // who announced the current attempt, or 0
-  std::vector<double> dispatched_at = std::vector<double>(candidate_list.size());
-  std::vector<host::Object> results = std::vector<host::Object>(candidate_list.size());
-
-  std::set<long long> pending{};
-  long long dispatch_cursor = 0;
-  long long max_in_flight = 0;
-  double next_progress_log = 0.0;
-  double next_memory_reading = 0.0;
-  double idle_progress_deadline = 0.0;
-
-  std::vector<ActiveJob> active_by_pid{};
-  // By when a worker has to show progress. A worker has an entry exactly as long as it is alive,
-  // as far as the batch knows.
-  std::map<long long, double> unmapped_deadline_by_pid{};
-  std::set<PyObject*> handled_dead_processes{};
   std::vector<host::Object> terminal_errors{};
 
-  // The caller's own number of a candidate.
-  host::Object candidate_index(long long position) const {
-    using namespace host;
-    return candidate_list[position].attr("candidate_index"_n);
-  }
+  double next_look = 0.0;  // when the workers have to be judged again
+  double next_progress_log = 0.0;
+  double next_memory_reading = 0.0;
 };
 
 }  // namespace tarnwick

@@ -7,15 +7,14 @@
 namespace tarnwick {
 
 struct EndedWorker {
-  host::Object process;
+  Worker& worker;
   host::Object exitcode;
 };
 
 // The workers whose end was not handled yet.
-std::vector<EndedWorker> ended_workers(const Batch& batch);
+std::vector<EndedWorker> ended_workers(Batch& batch);
 
-// To be called when everything is read that these workers had said. Whether any was handled, or a
-// stop was requested.
-bool handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended);
+// To be called when everything is read that these workers had said.
+void handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended);
 
 }  // namespace tarnwick

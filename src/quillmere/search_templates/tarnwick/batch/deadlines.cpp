@@ -1,11 +1,12 @@
 #include "batch/deadlines.hpp"
 
 #include "batch/dispatch.hpp"
-#include "batch/worker_pool.hpp"
+#include "batch/workers.hpp"
 #include "outside.hpp"
 #include "records.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace host;
 
@@ -48,103 +49,95 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> log_candidate_timeout{
       exit_context, candidate_index, position, attempt, worker_pid, timeout_seconds);
 }};
 
-namespace {
-
-Object timeout_error(const Batch& batch, const CandidateTimeout& timeout) {
-  const Object detail = format_candidate_timeout_detail(
-      to_object(batch.result_timeout_seconds), to_object(timeout.exit_context),
-      timeout.before_start_signal, timeout.worker_detail);
-  return evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_TIMEOUT"_n),
-                           .failure_count = to_object(batch.timeout_failures[timeout.position]),
-                           .candidate_index = batch.candidate_index(timeout.position),
-                           .detail = detail});
-}
-
-// Whether the candidate may be tried again.
-bool count_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt,
-                   Ref worker_pid) {
+void charge_timeout(Batch& batch, const CandidateTimeout& timeout) {
   const long long position = timeout.position;
-  log_candidate_timeout(to_object(batch.result_timeout_seconds), to_object(timeout.exit_context),
-                        batch.candidate_index(position), to_object(position), to_object(attempt),
-                        worker_pid);
-  ++batch.failures[position];
-  ++batch.timeout_failures[position];
-  batch.attempts[position] = std::max(batch.attempts[position], attempt + 1);
-  return batch.attempts[position] <= batch.retry_limit;
-}
-
-}  // namespace
-
-void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt, Ref worker) {
-  const long long position = timeout.position;
-  const Object worker_pid = worker.attr_or("pid"_n, None);
-  const bool retrying = count_timeout(batch, timeout, attempt, worker_pid);
-  if (!batch.handled_dead_processes.contains(worker.get())) end_worker(batch, worker);
-  const Object error = timeout_error(batch, timeout);
-  if (retrying) {
+  Candidate& candidate = batch.candidates[position];
+  const Object context =
+      to_object(timeout.before_start_signal ? "before_start_signal" : "active_candidate");
+  const Object budget = to_object(batch.result_timeout_seconds);
+  const long long attempt = candidate.attempt;
+  log_candidate_timeout(budget, context, candidate.index(), to_object(position), to_object(attempt),
+                        timeout.worker_pid);
+  ++candidate.failures;
+  const Object error =
+      evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_TIMEOUT"_n),
+                        .failure_count = to_object(++candidate.timeouts),
+                        .candidate_index = candidate.index(),
+                        .detail = format_candidate_timeout_detail(
+                            budget, context, timeout.before_start_signal, timeout.worker_detail)});
+  if (attempt < batch.retry_limit) {
     emit_progress(batch, "error",
-                  {position, attempt, batch.candidate_index(position), worker_pid,
-                   batch.candidate_list[position]},
+                  {position, attempt, candidate.index(), timeout.worker_pid, candidate.given},
                   "error"_k = error.attr("detail"_n),
                   "failure_reason"_k = error.attr("terminal_reason"_n), "retrying"_k = true);
-    dispatch_candidate(batch, position, batch.attempts[position]);
+    dispatch_candidate(batch, position, attempt + 1);
   } else if (batch.drain_terminal_timeouts) {
-    batch.pending.erase(position);
+    finish_candidate(batch, position);
     batch.terminal_errors.push_back(error);
   } else {
     terminate_batch_before_failure(batch);
     raise_object(error);
   }
-  replace_worker_if_needed(batch);
 }
 
-bool handle_active_timeout(Batch& batch, double now) {
-  const ActiveJob* first = nullptr;
-  for (const ActiveJob& job : batch.active_by_pid) {
-    if (job.deadline > now || !batch.pending.contains(job.position)) continue;
-    if (first == nullptr ||
-        std::pair{job.deadline, job.position} < std::pair{first->deadline, first->position})
-      first = &job;
-  }
-  if (first == nullptr) return false;
-
-  charge_timeout(batch, {first->position, "active_candidate"}, first->attempt,
-                 process_for_pid(batch, first->worker_pid));
-  return true;
-}
-
-void handle_idle_timeout(Batch& batch) {
-  const long long position = *batch.pending.begin();
-  const CandidateTimeout timeout{position, "active_candidate"};
-  count_timeout(batch, timeout, batch.attempts[position], None);
-  terminate_batch_before_failure(batch);
-  raise_object(timeout_error(batch, timeout));
-}
-
-bool handle_unmapped_timeout(Batch& batch, double now) {
+double deadline_of(const Batch& batch, const Worker& worker) {
   const double budget = batch.result_timeout_seconds;
-  auto& deadlines = batch.unmapped_deadline_by_pid;
-  const auto expired = std::ranges::min_element(
-      deadlines, {}, [](const auto& worker) { return std::pair{worker.second, worker.first}; });
-  if (expired == deadlines.end() || expired->second > now) return false;
+  // A long answer arrives piece by piece. Its worker has done its work in time.
+  if (worker.answers.inside_message()) return worker.heard_at + budget;
+  if (worker.run) return worker.run->deadline;
 
-  // A worker may be idle for as long as no job has waited for it.
-  double next_deadline = now + budget;
-  std::optional<long long> overdue;
-  for (const long long position : waiting_positions(batch)) {
-    const double deadline = batch.dispatched_at[position] + budget;
-    next_deadline = std::min(next_deadline, deadline);
-    if (deadline <= now && !overdue) overdue = position;
+  double could_take = HUGE_VAL;  // since when there has been a job for it
+  for (const long long position : in_flight(batch)) {
+    const Candidate& candidate = batch.candidates[position];
+    const auto holder = batch.jobs.holder(candidate.job);
+    if (holder == worker.number || holder == Jobs::waiting)
+      could_take = std::min(could_take, candidate.dispatched_at);
   }
-  if (!overdue) {
-    for (auto& [worker_pid, deadline] : deadlines) deadline = std::max(deadline, next_deadline);
-    return false;
-  }
+  return std::max(worker.heard_at, could_take) + budget;
+}
 
-  charge_timeout(
-      batch,
-      {.position = *overdue, .exit_context = "before_start_signal", .before_start_signal = true},
-      batch.attempts[*overdue], process_for_pid(batch, expired->first));
+namespace {
+
+// The candidate that a worker is running, or whose job it has taken without a word.
+std::optional<long long> candidate_of(const Batch& batch, const Worker& worker) {
+  if (worker.run) return worker.run->position;
+  for (const long long position : in_flight(batch))
+    if (batch.jobs.holder(batch.candidates[position].job) == worker.number) return position;
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<long long> withdraw_job_lost_with(Batch& batch, const Worker& worker) {
+  if (const auto position = candidate_of(batch, worker)) {
+    batch.jobs.clear(batch.candidates[*position].job);
+    return position;
+  }
+  for (const long long position : in_flight(batch))
+    if (batch.jobs.withdraw(batch.candidates[position].job)) return position;
+  return std::nullopt;
+}
+
+bool handle_late_worker(Batch& batch, double now) {
+  Worker* late = nullptr;
+  double earliest = now;
+  for (Worker& worker : batch.workers) {
+    if (worker.ended) continue;
+    const double deadline = deadline_of(batch, worker);
+    if (deadline > earliest) continue;
+    earliest = deadline;
+    late = &worker;
+  }
+  if (late == nullptr) return false;
+
+  const bool announced = late->run.has_value();
+  const auto position = withdraw_job_lost_with(batch, *late);
+  if (!position) return false;  // it was idle, and its job found another worker
+  const Object pid = late->process.attr("pid"_n);
+  end_worker(batch, *late);
+  charge_timeout(batch,
+                 {.position = *position, .worker_pid = pid, .before_start_signal = !announced});
+  replace_worker_if_needed(batch);
   return true;
 }
 

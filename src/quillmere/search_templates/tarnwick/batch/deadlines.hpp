@@ -1,8 +1,5 @@
-// The time that an attempt may take, and what becomes of a candidate that used it up: its worker
-// is ended, and the candidate is tried again or has failed.
-//
-// Deadlines are judged as of a moment at which everything that workers had answered was read, so
-// that no finished work is charged as late.
+// The time that an attempt may take, and what becomes of a candidate that used it up: it is tried
+// again or has failed.
 #pragma once
 
 #include "host/host.hpp"
@@ -10,6 +7,7 @@
 namespace tarnwick {
 
 struct Batch;
+struct Worker;
 
 // (now, deadline, timeout_seconds): a worker's end is seen a little late, so that its deadline
 // counts as reached a little early.
@@ -26,24 +24,24 @@ extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref
 // One candidate's timeout, as events and errors tell it.
 struct CandidateTimeout {
   long long position;
-  const char* exit_context;
-  bool before_start_signal = false;
+  host::Object worker_pid;
+  bool before_start_signal = false;  // its worker had not announced it
   host::Object worker_detail = host::None;
 };
 
-// Counts a timeout against a candidate and ends its worker, if that has not ended already. The
-// candidate is tried again; when its attempts are used up, its failure ends the batch, or waits
-// until the others are done.
-void charge_timeout(Batch& batch, const CandidateTimeout& timeout, long long attempt,
-                    host::Ref worker);
+// Counts a timeout against a candidate whose worker has ended or is free. The candidate is tried
+// again; when its attempts are used up, its failure ends the batch, or waits until the others are
+// done.
+void charge_timeout(Batch& batch, const CandidateTimeout& timeout);
 
-// Ends the worker of the first candidate that is past its deadline; whether there was one.
-bool handle_active_timeout(Batch& batch, double now);
+// By when a worker has to give a sign of life; infinite while there is nothing for it to do.
+double deadline_of(const Batch& batch, const Worker& worker);
 
-// Nothing has happened for a whole budget, and no worker is to blame: the batch ends.
-[[noreturn]] void handle_idle_timeout(Batch& batch);
+// The candidate that pays when a worker is ended or has ended: the one that it was running or had
+// taken; or else the first that waited for a worker, if any. Its job is withdrawn.
+std::optional<long long> withdraw_job_lost_with(Batch& batch, const Worker& worker);
 
-// An idle worker has left a job waiting for a whole budget: the job or the worker is lost.
-bool handle_unmapped_timeout(Batch& batch, double now);
+// Ends the worker that is past its deadline, the first of several; whether there was one.
+bool handle_late_worker(Batch& batch, double now);
 
 }  // namespace tarnwick

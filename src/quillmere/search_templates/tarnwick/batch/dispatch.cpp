@@ -2,23 +2,20 @@
 
 #include "outside.hpp"
 
+#include <algorithm>
+
 using namespace host;
 
 namespace tarnwick {
 
 namespace {
 
-// Candidates that were sent at least once and are not finished.
+// As many as `in_flight` has.
 long long in_flight_count(const Batch& batch) {
-  const auto total = std::ssize(batch.candidate_list);
-  return std::ssize(batch.pending) - (total - batch.dispatch_cursor);
+  return std::ssize(batch.pending) - (std::ssize(batch.candidates) - batch.dispatch_cursor);
 }
 
 }  // namespace
-
-void note_progress(Batch& batch) {
-  batch.idle_progress_deadline = monotonic() + batch.result_timeout_seconds;
-}
 
 bool stop_if_requested(Batch& batch) {
   if (!is_stop_requested(batch.config)) return false;
@@ -27,17 +24,17 @@ bool stop_if_requested(Batch& batch) {
 }
 
 void dispatch_candidate(Batch& batch, long long position, long long attempt) {
-  const Object& candidate = batch.candidate_list[position];
-  announce_dispatch(batch.config, position, attempt, candidate);
-  batch.started_by[position] = 0;
-  batch.dispatched_at[position] = monotonic();
-  batch.job_queue.call("put"_n, make_tuple(position, attempt, candidate.call("for_child"_n)));
-  note_progress(batch);
+  Candidate& candidate = batch.candidates[position];
+  announce_dispatch(batch.config, position, attempt, candidate.given);
+  candidate.attempt = attempt;
+  candidate.dispatched_at = monotonic();
+  batch.jobs.put(candidate.job, make_tuple(position, attempt, candidate.given.call("for_child"_n)));
 }
 
 void top_up_dispatch(Batch& batch) {
-  while (batch.dispatch_cursor < std::ssize(batch.candidate_list) &&
+  while (batch.dispatch_cursor < std::ssize(batch.candidates) &&
          in_flight_count(batch) < batch.max_in_flight && !stop_if_requested(batch)) {
+    batch.candidates[batch.dispatch_cursor].job = batch.jobs.free_place();
     dispatch_candidate(batch, batch.dispatch_cursor, 0);
     ++batch.dispatch_cursor;
   }
@@ -47,7 +44,7 @@ void log_dispatch_progress(Batch& batch) {
   const double now = monotonic();
   if (now < batch.next_progress_log) return;
   batch.next_progress_log = now + seconds("_DISPATCH_PROGRESS_LOG_SECONDS"_n);
-  const auto total = std::ssize(batch.candidate_list);
+  const auto total = std::ssize(batch.candidates);
   bound("logger"_n)
       .call("info"_n,
             "process evaluation progress: completed=%d/%d dispatched=%d in_flight=%d workers=%d",
@@ -55,14 +52,13 @@ void log_dispatch_progress(Batch& batch) {
             batch.worker_count);
 }
 
-std::vector<long long> waiting_positions(const Batch& batch) {
-  std::vector<long long> waiting;
-  for (const long long position : batch.pending) {
-    if (position >= batch.dispatch_cursor) break;
-    const bool in_hand = batch.unmapped_deadline_by_pid.contains(batch.started_by[position]);
-    if (!in_hand) waiting.push_back(position);
-  }
-  return waiting;
+void finish_candidate(Batch& batch, long long position) {
+  batch.pending.erase(position);
+  batch.jobs.clear(batch.candidates[position].job);
+}
+
+std::vector<long long> in_flight(const Batch& batch) {
+  return {batch.pending.begin(), batch.pending.lower_bound(batch.dispatch_cursor)};
 }
 
 }  // namespace tarnwick

@@ -8,10 +8,7 @@ namespace tarnwick {
 
 bool stop_if_requested(Batch& batch);  // a stop leaves nothing pending
 
-// Progress of any kind gives the batch a new budget of idleness.
-void note_progress(Batch& batch);
-
-// Queues the job of an attempt: a candidate's first, or a retry.
+// Lets the job of an attempt wait for a worker: a candidate's first, or a retry.
 void dispatch_candidate(Batch& batch, long long position, long long attempt);
 
 // Sends first attempts in order, as far as the window allows.
@@ -19,8 +16,10 @@ void top_up_dispatch(Batch& batch);
 
 void log_dispatch_progress(Batch& batch);
 
-// The candidates whose jobs wait for a worker, lowest first.
-std::vector<long long> waiting_positions(const Batch& batch);
+void finish_candidate(Batch& batch, long long position);
+
+// The candidates that were dispatched and are not finished, lowest first.
+std::vector<long long> in_flight(const Batch& batch);
 
 template <class... T>
 void emit_progress(const Batch& batch, const char* event, const Attempt& attempt,

@@ -2,7 +2,7 @@
 
 #include "batch/dispatch.hpp"
 #include "batch/worker_count.hpp"
-#include "batch/worker_pool.hpp"
+#include "batch/workers.hpp"
 #include "outside.hpp"
 #include "records.hpp"
 
@@ -25,23 +25,24 @@ Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_det
 
 namespace {
 
-[[noreturn]] void handle_memory_breach(Batch& batch, ActiveJob job, long long resident) {
-  const Object candidate_index = batch.candidate_index(job.position);
-  const Object detail = format_worker_memory_breach_detail(
-      to_object(job.worker_pid), candidate_index, resident, batch.worker_memory_limit_bytes);
+[[noreturn]] void handle_memory_breach(Batch& batch, Worker& worker, long long resident) {
+  const long long position = worker.run->position;
+  const Candidate& candidate = batch.candidates[position];
+  const Object pid = worker.process.attr("pid"_n);
+  const Object detail = format_worker_memory_breach_detail(pid, candidate.index(), resident,
+                                                           batch.worker_memory_limit_bytes);
   bound("logger"_n).call("error"_n, "process evaluation killing worker over its limit: %s", detail);
-  batch.pending.erase(job.position);
-  end_worker(batch, process_for_pid(batch, job.worker_pid));
+  finish_candidate(batch, position);
+  end_worker(batch, worker);
 
   const Object reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n);
   emit_progress(batch, "error",
-                {job.position, batch.attempts[job.position], candidate_index,
-                 to_object(job.worker_pid), batch.candidate_list[job.position]},
+                {position, candidate.attempt, candidate.index(), pid, candidate.given},
                 "error"_k = detail, "failure_reason"_k = reason, "retrying"_k = false);
   terminate_batch_before_failure(batch);
   raise_evaluation_error({.terminal_reason = reason,
                           .failure_count = to_object(1),
-                          .candidate_index = candidate_index,
+                          .candidate_index = candidate.index(),
                           .detail = detail});
 }
 
@@ -50,11 +51,11 @@ namespace {
 void enforce_worker_memory_limit(Batch& batch) {
   const double begin = monotonic();
   if (begin < batch.next_memory_reading) return;
-  for (const ActiveJob& job : batch.active_by_pid) {
-    if (!batch.pending.contains(job.position)) continue;
-    const Object resident = bound("process_rss_bytes"_n)(job.worker_pid);
-    if (resident.is_none() || to_integer(resident) <= batch.worker_memory_limit_bytes) continue;
-    handle_memory_breach(batch, job, to_integer(resident));
+  for (Worker& worker : batch.workers) {
+    if (!worker.run) continue;
+    const Object resident = bound("process_rss_bytes"_n)(worker.process.attr("pid"_n));
+    if (!resident.is_none() && to_integer(resident) > batch.worker_memory_limit_bytes)
+      handle_memory_breach(batch, worker, to_integer(resident));
   }
   // Reading takes longer than handling an answer does. It gets a tenth of the time, and after a
   // whole wait without an answer it is always due.

@@ -5,6 +5,6 @@
 
 namespace tarnwick {
 
-void handle_result_message(Batch& batch, host::Ref message);
+void handle_message(Batch& batch, Worker& worker, host::Ref message);
 
 }  // namespace tarnwick

@@ -1,10 +1,10 @@
 #include "worker/worker.hpp"
 
+#include "answers.hpp"
 #include "candidate.hpp"
 #include "outside.hpp"
 #include "worker/parent_ties.hpp"
 #include "worker/watchdog.hpp"
-#include "worker/worker_queues.hpp"
 
 using namespace host;
 
@@ -38,6 +38,12 @@ struct Job {
     return message(status, candidate.attr("candidate_index"_n), elapsed, payload);
   }
 };
+
+// As far as the queue tells.
+bool has_to_wait(Ref job_queue) {
+  const Object empty = job_queue.find_attr("empty"_n);
+  return !empty || empty().truth();
+}
 
 void announce(const Job& job, Ref start_queue, const Answers& answers) {
   const Object message = job.message("started", 0.0, None);
@@ -99,13 +105,12 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
     "process_priority=_search_settings.DEFAULT_PROCESS_PRIORITY)",
     [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
   prepare_process();
-  const Jobs jobs{job_queue};
   const Answers answers{result_queue};
   bool has_priority = false;
   for (;;) {
     // A worker that has to wait, here or for its answer to be read, first sees its watchdogs gone.
-    if (!jobs.available()) wait_for_stopped_watchdogs();
-    const Object message = jobs.take();
+    if (has_to_wait(job_queue)) wait_for_stopped_watchdogs();
+    const Object message = job_queue.call("get"_n);
     if (message.is_none()) break;
     const Job job{message};
     if (!has_priority && !take_priority(priority, job, answers)) return;

@@ -1,7 +1,8 @@
-#include "batch/message_stream.hpp"
+#include "answers.hpp"
+
+#include "outside.hpp"
 
 #include <unistd.h>
-#include <algorithm>
 #include <cerrno>
 
 using namespace host;
@@ -18,14 +19,34 @@ std::uint64_t big_endian(const char* bytes, int count) {
 
 }  // namespace
 
-MessageStream::MessageStream(Ref queue)
+Answers::Answers(Ref queue) : queue_(queue) {
+  if (queue.isinstance(import_from("multiprocessing.queues", "SimpleQueue")))
+    writer_ = queue.attr("_writer"_n);
+}
+
+Object Answers::prepare(Ref message) const {
+  if (writer_) return pickled(message);
+  queue_.call("put"_n, message);
+  return {};
+}
+
+bool Answers::has_to_be_read_meanwhile(Ref prepared) const {
+  constexpr Py_ssize_t room_in_a_pipe = 64 * 1024;
+  return prepared && prepared.size() >= room_in_a_pipe;
+}
+
+void Answers::send(Ref prepared) const {
+  if (prepared) writer_.call("send_bytes"_n, prepared);
+}
+
+AnswerReader::AnswerReader(Ref queue)
     : descriptor_(from_object<int>(queue.attr("_reader"_n).call("fileno"_n))) {
   // The host's setting of the reading end; writers are not affected.
   import_module("os").call("set_blocking"_n, descriptor_, false);
 }
 
 // Takes what is there, up to `size` bytes in all; whether that is everything.
-bool MessageStream::fill(char* target, std::size_t size, std::size_t& filled) const {
+bool AnswerReader::fill(char* target, std::size_t size, std::size_t& filled) const {
   while (filled < size) {
     const ssize_t count = read(descriptor_, target + filled, size - filled);
     if (count > 0) {
@@ -43,7 +64,7 @@ bool MessageStream::fill(char* target, std::size_t size, std::size_t& filled) co
 }
 
 // The message's length: four bytes, or for a very long one a mark and eight more.
-std::optional<std::size_t> MessageStream::read_header() {
+std::optional<std::size_t> AnswerReader::read_header() {
   if (header_size_ < 4 && !fill(header_, 4, header_size_)) return std::nullopt;
   const auto length = static_cast<std::uint32_t>(big_endian(header_, 4));
   if (length != 0xffffffff) return length;
@@ -51,7 +72,7 @@ std::optional<std::size_t> MessageStream::read_header() {
   return big_endian(header_ + 4, 8);
 }
 
-Object MessageStream::next() {
+Object AnswerReader::next() {
   if (!body_) {
     const auto length = read_header();
     if (!length) return {};
@@ -59,21 +80,9 @@ Object MessageStream::next() {
   }
   const auto length = static_cast<std::size_t>(PyBytes_GET_SIZE(body_.get()));
   if (!fill(PyBytes_AS_STRING(body_.get()), length, body_size_)) return {};
-  Object message = body_;
-  drop_message();
-  return message;
-}
-
-Object MessageStream::beginning() const {
-  const char* const bytes = body_ ? PyBytes_AS_STRING(body_.get()) : "";
-  const auto size = static_cast<Py_ssize_t>(std::min<std::size_t>(body_size_, 4096));
-  return Object::take(PyBytes_FromStringAndSize(bytes, size));
-}
-
-void MessageStream::drop_message() {
   header_size_ = 0;
-  body_ = {};
   body_size_ = 0;
+  return std::exchange(body_, {});
 }
 
 }  // namespace tarnwick

@@ -1,0 +1,53 @@
+// What workers tell their batch. Each worker has a queue of its own for that: one that is killed
+// while it writes spoils nobody else's answers, and what it had said before stays readable. Both
+// ends of such a queue stand here; a worker can also be given another kind of queue.
+#pragma once
+
+#include "host/host.hpp"
+
+#include <optional>
+
+namespace tarnwick {
+
+// A worker's end.
+class Answers {
+ public:
+  explicit Answers(host::Ref queue);
+
+  // What `send` has to write for a message. One that cannot be pickled fails here, where it can
+  // still be replaced. A queue of another kind takes the message at once and leaves nothing.
+  host::Object prepare(host::Ref message) const;
+  // Whether a prepared message is too long to be written before its reader takes the beginning.
+  bool has_to_be_read_meanwhile(host::Ref prepared) const;
+  // The message is on its way when this returns, and no later death of the worker stops it.
+  void send(host::Ref prepared) const;
+
+ private:
+  host::Object queue_;
+  host::Object writer_;  // null for a queue of another kind
+};
+
+// The batch's end. It takes the bytes as they arrive: the host's own `get` waits for the rest of a
+// message, and would wait for ever when its writer was killed in the middle.
+class AnswerReader {
+ public:
+  explicit AnswerReader(host::Ref queue);
+
+  int descriptor() const { return descriptor_; }
+
+  // The next message, still pickled; null while it is not there completely. Never waits.
+  host::Object next();
+  bool inside_message() const { return header_size_ > 0; }
+
+ private:
+  bool fill(char* target, std::size_t size, std::size_t& filled) const;
+  std::optional<std::size_t> read_header();
+
+  int descriptor_;
+  char header_[12];
+  std::size_t header_size_ = 0;
+  host::Object body_;
+  std::size_t body_size_ = 0;  // how much of it has arrived
+};
+
+}  // namespace tarnwick

@@ -1,0 +1,114 @@
+#include "batch/loop.hpp"
+
+#include "batch/dead_workers.hpp"
+#include "batch/deadlines.hpp"
+#include "batch/dispatch.hpp"
+#include "batch/memory_ceiling.hpp"
+#include "batch/messages.hpp"
+#include "batch/workers.hpp"
+#include "outside.hpp"
+#include "waiting.hpp"
+
+#include <algorithm>
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+struct Heard {
+  Worker& worker;
+  Object message;  // still pickled
+};
+
+// A caller whose poll callback has something to read says so: the callback is bound to an object
+// with a reading end. -1 for any other.
+int callers_reading_end(Ref config) {
+  const Object owner = config.attr("parent_poll_callback"_n).attr_or("__self__"_n, None);
+  const Object end = owner.attr_or("_wake_reader"_n, None);
+  return end.is_none() ? -1 : from_object<int>(end.call("fileno"_n));
+}
+
+// Everything that the workers have said. Waits until one of them speaks, until the caller has
+// something to read, or until the time is over.
+std::vector<Heard> listen(Batch& batch, double timeout) {
+  std::vector<pollfd> ends{{callers_reading_end(batch.config), POLLIN, 0}};
+  for (const Worker& worker : batch.workers)
+    ends.push_back({worker.ended ? -1 : worker.answers.descriptor(), POLLIN, 0});
+  wait_for(ends, timeout);
+
+  std::vector<Heard> heard;
+  for (std::size_t i = 0; i < batch.workers.size(); ++i) {
+    if (ends[i + 1].revents == 0) continue;
+    Worker& worker = batch.workers[i];
+    worker.heard_at = monotonic();
+    while (const Object message = worker.answers.next()) heard.push_back({worker, message});
+  }
+  return heard;
+}
+
+// At its end, the process waits for all workers: a batch on a thread of its own would hold it up.
+void end_with_process(const Batch& batch) {
+  if (!import_from("multiprocessing.util", "is_exiting")().truth()) return;
+  terminate_batch_before_failure(batch);
+  raise(PyExc_RuntimeError, "the process ends while it evaluates a batch");
+}
+
+// What has to be done again and again, however much the workers have to say.
+void attend(Batch& batch) {
+  check_signals();
+  end_with_process(batch);
+  if (stop_if_requested(batch)) return;
+  top_up_dispatch(batch);
+  log_dispatch_progress(batch);
+  call_back(batch.config, "parent_poll_callback"_n);
+  if (stop_if_requested(batch)) return;
+  enforce_worker_memory_limit(batch);
+}
+
+// When the workers have to be judged again, if they were judged now.
+double next_look(const Batch& batch) {
+  const double now = monotonic();
+  double next =
+      now + std::min(seconds("_RESULT_QUEUE_POLL_SECONDS"_n), batch.result_timeout_seconds);
+  for (const Worker& worker : batch.workers)
+    if (!worker.ended) next = std::min(next, deadline_of(batch, worker));
+  return std::max(next, now + 0.001);
+}
+
+}  // namespace
+
+void run(Batch& batch) {
+  if (stop_if_requested(batch)) return;
+  for (long long i = 0; i < batch.worker_count; ++i)  // a start can add another
+    start_worker(batch, batch.workers[i]);
+  show_worker_processes(batch, processes_of(batch));
+  bound("logger"_n)
+      .call("info"_n,
+            "process evaluation dispatching batch: candidates=%d workers=%d in_flight_window=%d "
+            "timeout_seconds=%.1f",
+            batch.candidates.size(), batch.worker_count, batch.max_in_flight,
+            batch.result_timeout_seconds);
+  attend(batch);
+  while (!batch.pending.empty()) {
+    // First everything is read that had been said by a moment; then the workers are judged as they
+    // were at that moment. So finished work is neither late nor lost.
+    const double now = monotonic();
+    const bool due = now >= batch.next_look;
+    const std::vector<EndedWorker> ended = due ? ended_workers(batch) : std::vector<EndedWorker>{};
+    const std::vector<Heard> heard = listen(batch, due ? 0.0 : batch.next_look - now);
+    for (const Heard& said : heard) {
+      handle_message(batch, said.worker, unpickled(said.message));
+      if (batch.pending.empty()) return;
+      attend(batch);
+    }
+    if (heard.empty()) attend(batch);
+    if (!due || batch.pending.empty()) continue;
+    handle_dead_workers(batch, ended);
+    handle_late_worker(batch, now);
+    batch.next_look = next_look(batch);
+  }
+}
+
+}  // namespace tarnwick

@@ -1,0 +1,114 @@
+#include "batch/workers.hpp"
+
+#include "cleanup/cleanup.hpp"
+#include "cleanup_records.hpp"
+#include "outside.hpp"
+#include "records.hpp"
+
+using namespace host;
+
+namespace tarnwick {
+
+Worker& make_worker(Batch& batch) {
+  const long long number = std::ssize(batch.workers) + 1;
+  const Object gate = batch.ctx.call("Semaphore"_n, 0);
+  const Object queue = batch.ctx.call("SimpleQueue"_n);
+  const Object process = batch.ctx.call(
+      "Process"_n, "name"_k = text("quillmere-process-eval-", number - 1),
+      "target"_k = bound("_worker_entry"_n),
+      // It announces its jobs on the queue on which it answers, so that they are read in order.
+      "args"_k = make_tuple(batch.jobs.queue_for(number, gate), queue, batch.simulate,
+                            batch.result_timeout_seconds, queue, batch.process_priority));
+  return batch.workers.emplace_back(
+      Worker{.number = number,
+             .process = bound("_OwnedWorkerProcess"_n)(process, batch.ctx),
+             .gate = gate,
+             .queue = queue});
+}
+
+namespace {
+
+// Whether the worker came up; a failure that leaves nothing behind counts against the batch.
+bool comes_up(Batch& batch, Worker& worker) {
+  try {
+    worker.process.call("start"_n);
+    return true;
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(bound("_PROCESS_CLEANUP_EXCEPTIONS"_n))) error.rethrow();
+    if (error.is(bound("ProcessCleanupError"_n))) {
+      const Object cleanup = error.value().attr("cleanup_result"_n);
+      if (cleanup.is_none() || !cleanup.attr("complete"_n).truth()) error.rethrow();
+    }
+    expect_nothing_more(batch, worker);
+    if (++batch.init_failures <= batch.retry_limit) return false;
+    terminate_batch_before_failure(batch);
+    const Object type = Ref{error.value().type()}.attr("__name__"_n);
+    raise_from(
+        error.value(),
+        evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_FAILED"_n),
+                          .failure_count = to_object(batch.init_failures),
+                          .candidate_index = None,
+                          .detail = text("failed to start worker ", process_label(worker.process),
+                                         ": ", type, ": ", error.value())}));
+  }
+}
+
+}  // namespace
+
+void start_worker(Batch& batch, Worker& first) {
+  Worker* worker = &first;
+  while (!comes_up(batch, *worker)) worker = &make_worker(batch);
+  refresh_worker_processes(batch);
+  worker->heard_at = monotonic();
+  worker->gate.call("release"_n);  // its group is secured
+}
+
+void replace_worker_if_needed(Batch& batch) {
+  if (!batch.pending.empty()) start_worker(batch, make_worker(batch));
+}
+
+std::vector<Object> processes_of(const Batch& batch) {
+  std::vector<Object> processes;
+  for (const Worker& worker : batch.workers) processes.push_back(worker.process);
+  return processes;
+}
+
+void refresh_worker_processes(const Batch& batch) {
+  if (batch.config.attr("worker_processes"_n).is_none()) return;
+  std::vector<Object> alive;
+  for (const Worker& worker : batch.workers)
+    if (process_exitcode(worker.process).is_none()) alive.push_back(worker.process);
+  show_worker_processes(batch, alive);
+}
+
+void show_worker_processes(const Batch& batch, const std::vector<Object>& processes) {
+  const Object shown = batch.config.attr("worker_processes"_n);
+  if (shown.is_none()) return;
+  const Object everything = Object::take(PySlice_New(nullptr, nullptr, nullptr));
+  shown.set_item(everything, processes);
+}
+
+void expect_nothing_more(Batch& batch, Worker& worker) {
+  worker.ended = true;
+  worker.run.reset();
+  batch.jobs.put_back(worker.number);
+  close_queue_for_cleanup(worker.queue, "result queue"_n);
+}
+
+void end_worker(Batch& batch, Worker& worker) {
+  terminate_one_for_timeout(worker.process, to_object(0.2));
+  expect_nothing_more(batch, worker);
+  refresh_worker_processes(batch);
+}
+
+void terminate_batch_before_failure(const Batch& batch) {
+  try {
+    terminate_and_join(to_object(processes_of(batch)), to_object(0.2));
+  } catch (const Error&) {
+    const Caught error;  // the end of the batch tries again, and reports it
+    if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
+  }
+}
+
+}  // namespace tarnwick

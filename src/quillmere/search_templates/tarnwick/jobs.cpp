@@ -1,0 +1,149 @@
+#include "jobs.hpp"
+
+#include "outside.hpp"
+
+#include <unistd.h>
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+#include <cmath>
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+[[noreturn]] void raise_system_error() {
+  PyErr_SetFromErrno(PyExc_OSError);
+  throw Error{};
+}
+
+Descriptor nameless_file() {
+  const Object os = bound("os"_n);
+  if (const Object in_memory = os.find_attr("memfd_create"_n))
+    return Descriptor{in_memory("quillmere-jobs")};
+  const Object file = import_from("tempfile", "mkstemp")();
+  os.call("unlink"_n, file.item(1));
+  return Descriptor{file.item(0)};
+}
+
+// Repeats a system call that moves a part of `size` bytes each time.
+template <class Move>
+void move_all(std::int64_t size, Move move) {
+  for (std::int64_t done = 0; done < size;) {
+    const ssize_t count = move(done);
+    if (count > 0)
+      done += count;
+    else if (count == 0)
+      raise(PyExc_EOFError, "a job is cut off");
+    else if (errno != EINTR)
+      raise_system_error();
+  }
+}
+
+}  // namespace
+
+Jobs::Jobs(Ref ctx, std::size_t places)
+    : places_(places), contents_(nameless_file()), waiting_(ctx.call("Semaphore"_n, 0)) {}
+
+std::size_t Jobs::free_place() const {
+  std::size_t place = 0;
+  while (holder(place) != nobody) ++place;
+  return place;
+}
+
+void Jobs::put(std::size_t index, Ref job) {
+  const Object message = Ref{&PyBytes_Type}(pickled(job));
+  const char* const bytes = PyBytes_AS_STRING(message.get());
+  Place& place = places_.all()[index];
+  place.size = PyBytes_GET_SIZE(message.get());
+  if (place.size > place.room) {
+    place.room = static_cast<std::int64_t>(std::bit_ceil(static_cast<std::uint64_t>(place.size)));
+    place.begin = std::exchange(contents_end_, contents_end_ + place.room);
+  }
+  const int file = from_object<int>(contents_.number());
+  move_all(place.size, [&](std::int64_t done) {
+    return pwrite(file, bytes + done, place.size - done, place.begin + done);
+  });
+  place.ticket = ++last_ticket_;
+  place.taken_at = HUGE_VAL;
+  place.holder = waiting;
+  waiting_.call("release"_n);
+}
+
+std::int64_t Jobs::holder(std::size_t place) const { return places_.all()[place].holder; }
+
+double Jobs::taken_at(std::size_t place) const { return places_.all()[place].taken_at; }
+
+bool Jobs::withdraw(std::size_t place) {
+  std::int64_t expected = waiting;
+  return places_.all()[place].holder.compare_exchange_strong(expected, nobody);
+}
+
+void Jobs::clear(std::size_t place) { places_.all()[place].holder = nobody; }
+
+void Jobs::put_back(std::int64_t worker) {
+  for (Place& place : places_.all()) {
+    if (place.holder != worker) continue;
+    place.holder = waiting;
+    waiting_.call("release"_n);
+  }
+  // It may have ended when it was woken for a job and had not taken it yet.
+  waiting_.call("release"_n);
+}
+
+Object Jobs::read(const Place& place) const {
+  const Object message = Object::take(PyBytes_FromStringAndSize(nullptr, place.size));
+  char* const bytes = PyBytes_AS_STRING(message.get());
+  const int file = from_object<int>(contents_.number());
+  move_all(place.size, [&](std::int64_t done) {
+    return pread(file, bytes + done, place.size - done, place.begin + done);
+  });
+  return unpickled(message);
+}
+
+// Null when others were faster, or the job was withdrawn.
+Object Jobs::take_first(std::int64_t worker) {
+  for (;;) {
+    Place* first = nullptr;
+    for (Place& place : places_.all())
+      if (place.holder == waiting && (first == nullptr || place.ticket < first->ticket))
+        first = &place;
+    if (first == nullptr) return {};
+    std::int64_t expected = waiting;
+    if (!first->holder.compare_exchange_strong(expected, worker)) continue;
+    first->taken_at = monotonic();
+    return read(*first);
+  }
+}
+
+Object Jobs::take(std::int64_t worker) {
+  for (;;) {
+    waiting_.call("acquire"_n);
+    if (stopped_.all().front()) return None;
+    if (const Object job = take_first(worker)) return job;
+  }
+}
+
+bool Jobs::empty() const {
+  return std::ranges::none_of(places_.all(),
+                              [](const Place& place) { return place.holder == waiting; });
+}
+
+void Jobs::stop(std::size_t workers) {
+  stopped_.all().front() = true;
+  for (; workers > 0; --workers) waiting_.call("release"_n);
+}
+
+Object Jobs::queue_for(std::int64_t worker, Ref gate) {
+  const auto get = [](Jobs* jobs, std::int64_t worker, Ref gate) {
+    { const Locked passing{gate}; }
+    return jobs->take(worker);
+  };
+  return import_from("types", "SimpleNamespace")(
+      "get"_k = make_closure("get()", this, worker, gate, get),
+      "empty"_k = make_closure("empty()", this, [](Jobs* jobs) { return jobs->empty(); }));
+}
+
+}  // namespace tarnwick
