@@ -1,13 +1,17 @@
 """Judges a signal by trading it against the rest of the market, minute by minute."""
 
-from dataclasses import dataclass
+from dataclasses import dataclass, replace
 
 import numpy as np
+
+from quillmere.search_templates import _engine
+from quillmere.simulation import calderun
 
 from .market import MINUTES_PER_DAY, Market, is_taken_by
 from .rotations import ROTATIONS, Rotation
 
 SEEN_SHARE = 0.7
+COLUMNS = ["profit"]
 _MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
 
 
@@ -26,6 +30,15 @@ class Stats:
     max_weight: float
     delta_exposure: float
     abs_weight_sum_mean: float
+    returns: float  # all profit together
+    drawdown: float  # the most that was lost after a peak
+    row_count: int
+    columns: dict[str, dict]  # what is in each column of the result
+    passed: bool = True  # the gates
+
+    @property
+    def quality_score(self) -> float:
+        return self.sharpe
 
 
 class Registry:
@@ -43,8 +56,9 @@ class Backtester:
     rest; others are long what is above zero.
     """
 
-    def __init__(self, market: Market, *, neutral: bool = True):
+    def __init__(self, market: Market, *, neutral: bool = True, thresholds: dict | None = None):
         self.registry = Registry()
+        self.thresholds = thresholds
         self._market = market
         self._neutral = neutral
 
@@ -55,7 +69,9 @@ class Backtester:
         seen = int(len(profit) * SEEN_SHARE)
         positions = positions[:seen]
         sizes = np.abs(positions)
-        return Stats(
+        wealth = profit[:seen].cumsum()
+        inventory = calderun.build_matrix_column_inventory(profit[:seen, np.newaxis], COLUMNS)
+        stats = Stats(
             sharpe=_sharpe(profit[:seen]),
             unseen_sharpe=_sharpe(profit[seen:]),
             correlation=_correlation(profit[:seen], returns[:seen].mean(axis=1)),
@@ -63,7 +79,12 @@ class Backtester:
             max_weight=float(sizes.max(axis=1).mean()),
             delta_exposure=float(positions.sum(axis=1).mean()),
             abs_weight_sum_mean=float(sizes.sum(axis=1).mean()),
+            returns=float(wealth[-1]),
+            drawdown=float((np.maximum.accumulate(wealth) - wealth).max()),
+            row_count=seen,
+            columns=inventory["columns"],
         )
+        return replace(stats, passed=not broken_gates(stats, self.thresholds))
 
     def validate_graph(self, node: dict) -> None:
         """Raises ValueError for a graph with children that their function does not take."""
@@ -98,6 +119,11 @@ class Backtester:
             function = self.registry.get_entry(node["node"]).factory
             return function(*(self._evaluate(child) for child in node["children"]))
         return node["node"]
+
+
+def broken_gates(stats: Stats, thresholds: dict | None) -> tuple:
+    metrics = _engine._stats_gate_metrics(stats)
+    return _engine.evaluate_threshold_gates(metrics=metrics, threshold_set=thresholds).failures
 
 
 def _sharpe(profit: np.ndarray) -> float:

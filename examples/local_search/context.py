@@ -12,6 +12,8 @@ class EraConfig:
     max_depth: int = 4
     max_node_count: int = 40
     buffer_duration_minutes: int = 390
+    frequency: str = "1min"
+    is_correlation_threshold: float = 0.7  # with the signals of a pool
 
 
 class SearchContext:

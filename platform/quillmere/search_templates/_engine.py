@@ -5,6 +5,25 @@ module reaches every template.
 """
 
 from quillmere.api.errors import SdkRuntimeNotReadyError
+from quillmere.search_templates._attempt_markers import (
+    _attempt_declared_data_shape,
+    _clear_evaluation_attempt_marker,
+    _write_evaluation_attempt_marker,
+)
+from quillmere.search_templates._submission_pool import (
+    AgentPoolPnlSyncMissingError,
+    PoolMetricNotYetComputableError,
+    _annotate_submission_client_manifest,
+    _call_backtester_with_transform_context,
+    _evaluation_metaparameters_for_pool,
+    _normalize_required_pool_pnl_matrix,
+    _refresh_submission_manifest_membership,
+    _selected_pool_has_synced_found_signal_ids,
+    _submission_correlation_from_backtest_or_compute,
+    _submission_correlation_threshold_and_pool,
+    _submission_mi_threshold_and_pool,
+    _submission_pnl_mi_from_backtest_or_compute,
+)
 from quillmere.search_templates._threshold_gates import (
     _recorded_failure_detail,
     _stats_gate_metrics,
@@ -32,11 +51,22 @@ from quillmere.search_templates._vostrahel import (
     analyze_halvaric,
     logger,
 )
+from quillmere.simulation.evaluation_verdicts import gate_verdict as _gate_verdict
 
 __all__ = [
+    "AgentPoolPnlSyncMissingError",
+    "PoolMetricNotYetComputableError",
     "SdkRuntimeNotReadyError",
     "_SDK_RUNTIME_NOT_READY_REJECTION_DETAIL",
+    "_annotate_submission_client_manifest",
+    "_attempt_declared_data_shape",
+    "_call_backtester_with_transform_context",
+    "_clear_evaluation_attempt_marker",
+    "_era_config_field",
+    "_evaluation_metaparameters_for_pool",
+    "_failed_gate_verdict",
     "_function_entries_for_kind",
+    "_gate_verdict",
     "_graph_depth_for_attempt_marker",
     "_halvaric_cum_weights",
     "_halvaric_current_analytics",
@@ -51,10 +81,18 @@ __all__ = [
     "_halvaric_runtime_registry",
     "_halvaric_window_limit",
     "_halvaric_yield_maps",
+    "_normalize_required_pool_pnl_matrix",
     "_recorded_failure_detail",
+    "_refresh_submission_manifest_membership",
+    "_selected_pool_has_synced_found_signal_ids",
     "_signal_generation_safe_rotations",
     "_stats_gate_metrics",
     "_stats_gate_threshold_set",
+    "_submission_correlation_from_backtest_or_compute",
+    "_submission_correlation_threshold_and_pool",
+    "_submission_mi_threshold_and_pool",
+    "_submission_pnl_mi_from_backtest_or_compute",
+    "_write_evaluation_attempt_marker",
     "analyze_halvaric",
     "evaluate_threshold_gates",
     "logger",
@@ -74,3 +112,12 @@ def _graph_depth_for_attempt_marker(graph):
         if child.get("type") in ("rotation", "feature")
     )
     return 1 + max(below, default=0)
+
+
+def _era_config_field(era, name, default):
+    value = getattr(era, name, None)
+    return default if value is None else value
+
+
+def _failed_gate_verdict(reason, *, detail=None, value=None, threshold=None):
+    return _gate_verdict(False, reason, detail=detail, value=value, threshold=threshold)

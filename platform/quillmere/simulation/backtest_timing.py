@@ -76,3 +76,12 @@ def validate_process_backtest_timing_payload(graph, timing):
     if "process_id" not in validated:
         raise ValueError("the timing does not say which process ran the backtest")
     return validated
+
+
+def extract_backtest_row_count(stats):
+    return stats.row_count
+
+
+def extract_max_row_elapsed_seconds(stats):
+    """0.0 for a backtest that does not time its rows."""
+    return getattr(stats, "max_row_elapsed_seconds", 0.0)

@@ -1,0 +1,276 @@
+"""What a template is given that evaluates, records and submits its signals itself.
+
+All it writes goes into the SQLite file of the search tracker: the attempts, and beside them a row
+for each evaluation, each signal to submit and each report of the run's metrics.
+"""
+
+import sqlite3
+import threading
+import time
+from collections.abc import Iterator
+from contextlib import closing, contextmanager
+from pathlib import Path
+from types import SimpleNamespace
+from uuid import uuid4
+
+from quillmere.search_templates import _engine
+from quillmere.search_tracking import TRACKER_FILE, SearchTracker
+from quillmere.simulation import backtest_timing, calderun
+from quillmere.simulation.evaluation_verdicts import gate_verdict, not_evaluated_verdict
+
+from .backtester import COLUMNS, Backtester, Stats, broken_gates
+from .context import SearchContext
+
+SCHEMA = """
+CREATE TABLE IF NOT EXISTS evaluations (
+    eval_id TEXT PRIMARY KEY,
+    product_run_id TEXT NOT NULL,
+    attempt_id TEXT,
+    graph_json TEXT NOT NULL,
+    passed INTEGER NOT NULL,
+    rejection_reason TEXT,
+    sharpe REAL,
+    elapsed_seconds REAL
+);
+CREATE TABLE IF NOT EXISTS submission_queue (
+    product_run_id TEXT NOT NULL,
+    eval_id TEXT NOT NULL,
+    payload_json TEXT NOT NULL
+);
+CREATE TABLE IF NOT EXISTS run_metrics (
+    product_run_id TEXT NOT NULL,
+    metrics_json TEXT NOT NULL
+);
+"""
+_VERDICTS = ("stats_verdict", "correlation_verdict", "mi_verdict")
+
+
+class RecordingContext(SearchContext):
+    def __init__(
+        self,
+        backtester: Backtester,
+        data_dir: str | Path,
+        *,
+        workers: int = 1,
+        stop: threading.Event | None = None,
+    ):
+        super().__init__(backtester)
+        self._file = Path(data_dir) / TRACKER_FILE
+        self._tracker = SearchTracker(data_dir)
+        self._product_run_id = uuid4().hex
+        self._era_config = self.era_config
+        self._era_number = 1
+        self._market_id = 1
+        self._attempt_expected_columns = COLUMNS
+        self.thresholds = self._thresholds = backtester.thresholds
+        self._named_universe = "made-up market"
+        self._signal_pool_name = "local"
+        self._metaparameters = {}
+
+        self._quillmere_runtime_search = True
+        self._n_jobs = workers
+        self._worker_processes = []
+        self._stop_event = stop or threading.Event()
+        self._submission_cancelled = self._stop_event.is_set
+
+        self._template_evaluation_state = SimpleNamespace(
+            attempt_id=None, parent_owned_attempt=False
+        )
+        self._last_evaluation_record = None
+        self._evidence = {}
+        self._activated_attempt = None
+        with self._open_file() as connection:
+            connection.executescript(SCHEMA)
+
+    def _evaluate_for_template(self, graph: dict) -> dict:
+        self._last_evaluation_record = None
+        self._evidence = {"backtest_started": False, "backtest_completed": False}
+        self._mark(graph, "evaluate_expression")
+        self._mark(graph, "run_backtest")  # here a worker waits until its attempt is on record
+        self._evidence["backtest_started"] = True
+        start = time.monotonic()
+        stats = self._backtester.run_backtest(graph)
+        elapsed = time.monotonic() - start
+        self._evidence["backtest_completed"] = True
+        backtest_timing.record_backtest_timing(
+            graph=graph,
+            frequency=self.era_config.frequency,
+            row_count=stats.row_count,
+            elapsed_seconds=elapsed,
+            max_row_elapsed_seconds=backtest_timing.extract_max_row_elapsed_seconds(stats),
+        )
+        failures = broken_gates(stats, self.thresholds)
+        tracking = _failure_evidence(failures[0]) if failures else {}
+        self._safe_record(
+            graph,
+            not failures,
+            rejection_reason=tracking.get("failure_reason"),
+            stats=stats,
+            per_column_stats=stats.columns,
+            expression_elapsed_seconds=elapsed,
+            tracking_metric_kwargs={"stats_verdict": gate_verdict(True)} | tracking,
+        )
+        return {
+            "record": self._last_evaluation_record,
+            "submission_payloads": [],
+            "attempt_evidence": self._evidence,
+        }
+
+    def _mark(self, graph: dict, phase: str) -> None:
+        # Through the module: a worker replaces the function there.
+        _engine._write_evaluation_attempt_marker(
+            self._tracker, graph, self._named_universe, self._metaparameters, phase
+        )
+
+    def _current_attempt_evidence(self) -> dict:
+        return self._evidence
+
+    def _activate_existing_attempt(self, attempt_id: str, evidence: dict) -> None:
+        """The next record belongs to this attempt, and ends it."""
+        self._activated_attempt = attempt_id, evidence
+
+    def _safe_record(
+        self,
+        graph: dict,
+        passed: bool,
+        *,
+        rejection_reason: str | None = None,
+        stats: Stats | None = None,
+        per_column_stats: dict | None = None,
+        expression_elapsed_seconds: float | None = None,
+        backtest_timing: dict | None = None,
+        tracking_metric_kwargs: dict | None = None,
+    ) -> str:
+        attempt_id, evidence = self._activated_attempt or (None, None)
+        self._activated_attempt = None
+        tracking = tracking_metric_kwargs or {}
+        if attempt_id is not None:
+            end = self._end_of_attempt(
+                rejection_reason, stats, per_column_stats, evidence, tracking
+            )
+            self._tracker.finalize_simulation_attempt(attempt_id, **end)
+        eval_id = uuid4().hex
+        self._insert(
+            "evaluations",
+            eval_id=eval_id,
+            attempt_id=attempt_id,
+            graph_json=calderun.json_text(graph),
+            passed=passed,
+            rejection_reason=rejection_reason,
+            sharpe=getattr(stats, "sharpe", None),
+            elapsed_seconds=expression_elapsed_seconds,
+        )
+        self._last_evaluation_record = {
+            "graph": graph,
+            "passed": passed,
+            "rejection_reason": rejection_reason,
+            "stats": stats,
+            "per_column_stats": per_column_stats,
+            "tracking_metric_kwargs": tracking,
+            "recording_succeeded": True,
+        }
+        return eval_id
+
+    def _enqueue_deferred_submission_payload(self, payload: dict) -> None:
+        self._insert(
+            "submission_queue",
+            eval_id=payload["eval_id"],
+            payload_json=calderun.json_text(payload),
+        )
+
+    def record_search_run_metrics(self, **metrics) -> None:
+        self._insert("run_metrics", metrics_json=calderun.json_text(metrics))
+
+    def _end_of_attempt(
+        self,
+        rejection_reason: str | None,
+        stats: Stats | None,
+        per_column_stats: dict | None,
+        evidence: dict,
+        tracking: dict,
+    ) -> dict:
+        """What an attempt has to carry that ended with these results."""
+        reason, detail = tracking.get("failure_reason"), tracking.get("failure_detail")
+        gate = {
+            "threshold_set": self._thresholds,
+            **{name: tracking.get(name) or not_evaluated_verdict() for name in _VERDICTS},
+        }
+        end = {
+            "backtest_completed": evidence["backtest_completed"],
+            "expected_columns": COLUMNS,
+            "per_column_inventory": calderun.build_column_inventory(
+                COLUMNS, per_column_stats or {}
+            ),
+            "failure_reason": reason,
+            "failure_detail": detail,
+        }
+        if "terminal_disposition_override" in evidence:  # its worker failed
+            return end | {
+                "generated_stats": evidence["generated_stats"],
+                "candidate_stats": evidence["candidate_stats"],
+                "stats_construction_blocker": evidence["stats_construction_blocker"],
+                "per_column_inventory": evidence["per_column_inventory"],
+                "terminal_disposition": evidence["terminal_disposition_override"],
+                "threshold_gate": gate | {"verdict": evidence["threshold_verdict_override"]},
+                "failure_category": evidence["failure_category_override"],
+                "classification_source": evidence["classification_source_override"],
+            }
+        if stats is None:  # its evaluation raised
+            return end | {
+                "generated_stats": None,
+                "candidate_stats": None,
+                "stats_construction_blocker": {"type": "evaluation_failed", "reason": reason},
+                "terminal_disposition": "backtest_failed",
+                "threshold_gate": gate | {"verdict": "blocked"},
+                "failure_category": "execution",
+                "classification_source": "evaluation",
+            }
+        generated = {name: getattr(stats, name) for name in calderun._CORE_BACKTEST_STATS_FIELDS}
+        end |= {
+            "generated_stats": generated,
+            "candidate_stats": generated | {"lunestrom": {}, "custom_stats": {}},
+            "stats_construction_blocker": None,
+            "classification_source": "threshold_gate",
+        }
+        if rejection_reason is None:
+            return end | {
+                "terminal_disposition": "accepted",
+                "threshold_gate": gate | {"verdict": "pass"},
+                "failure_category": None,
+            }
+        return end | {
+            "terminal_disposition": "threshold_rejected",
+            "threshold_gate": gate | {"verdict": "reject", "reason": rejection_reason},
+            "failure_category": "expected_rejection",
+        }
+
+    @contextmanager
+    def _open_file(self) -> Iterator[sqlite3.Connection]:
+        with closing(sqlite3.connect(self._file, timeout=30)) as connection, connection:
+            yield connection
+
+    def _insert(self, table: str, **values) -> None:
+        values["product_run_id"] = self._product_run_id
+        names = ", ".join(values)
+        places = ", ".join(f":{name}" for name in values)
+        with self._open_file() as connection:
+            connection.execute(f"INSERT INTO {table} ({names}) VALUES ({places})", values)
+
+
+def _failure_evidence(failure) -> dict:
+    """Why a signal failed, as it is tracked."""
+    reason = _engine.threshold_gate_failure_reason(failure)
+    detail = _engine._recorded_failure_detail(
+        reason,
+        _engine.threshold_gate_failure_metric(failure),
+        failure.actual,
+        failure.threshold,
+        gate=failure.gate,
+        operator=failure.operator,
+        category=failure.category,
+    )
+    return {
+        "failure_reason": reason,
+        "failure_detail": detail,
+        "stats_verdict": gate_verdict(False, reason, detail=detail),
+    }
