@@ -46,6 +46,40 @@ DECLARATIONS = [
     "_number(value, default=0.0)",
     "_optional_correlation(value)",
     "_evaluation_exception_failure(exc)",
+    "_candidate_exception_result(ctx, graph, exc)",
+    "_candidate_tarnwick_error_result(graph, exc)",
+    "_tarnwick_error_results(batch, exc)",
+    "_tarnwick_error_is_search_fatal(exc)",
+    "_derive_candidate_failure(ctx, record, stats)",
+    "_simulate_candidate(ctx, graph)",
+    "_candidate_stats_payload(ctx, candidate)",
+    "_context_era_config(ctx)",
+    "_positive_int_or_none(value)",
+    "_context_market_id(ctx)",
+    "_context_era_number(ctx)",
+    "_ensure_payload_market_era(payload, ctx)",
+    "_submission_mi_failure_detail(ctx, score)",
+    "_block_candidate_submission(candidate, reason, detail=None)",
+    "_set_candidate_mi_tracking(ctx, candidate, score)",
+    "_set_candidate_correlation_tracking(ctx, candidate, correlation)",
+    "_mark_candidate_pool_metrics_pending(candidate, payload, detail)",
+    "_clear_candidate_pool_metrics_pending(candidate, payload)",
+    "_refresh_candidate_submission_pool_metrics(ctx, candidate, payload)",
+    "_validated_process_backtest_timing(timing)",
+    "_consumed_process_backtest_timing(graph, payload)",
+    "_process_backtest_timing(graph, attempt_evidence, payload)",
+    "_validated_graph_process_backtest_timing(graph, timing)",
+    "_validated_graph_backtest_timing(graph, timing)",
+    "_graph_bound_process_backtest_timing(graph, timing)",
+    "_candidate_backtest_timing_payload(_ctx, candidate, *, require_process_identity=False)",
+    "_ensure_candidate_submission_payload(ctx, candidate, *, refresh_pool_metrics=False)",
+    "_candidate_eval_id(candidate)",
+    "_candidate_rejection_reason(candidate)",
+    "_record_candidate_result_in_parent(ctx, candidate)",
+    "_record_candidate_results_in_parent(ctx, candidates)",
+    "_submit_candidate(ctx, candidate)",
+    "_submit_submittable_candidates(ctx, candidates)",
+    "rank_submittable_candidates(candidates)",
     "_structural_key(graph)",
     "_canonical_graph_string(graph)",
     "_deduplicate_graphs(graphs)",
@@ -77,6 +111,35 @@ DECLARATIONS = [
     "_candidate_batch(ctx, config, batch_index, prior_results, force_restart=False)",
     "_field_value(value, key, default=None)",
     "_context_thresholds(ctx)",
+    "_child_safe_record(ctx, graph, passed_thresholds, rejection_reason=None, stats=None, "
+    "per_column_stats=None, expression_elapsed_seconds=None, tracking_metric_kwargs=None, "
+    "**_kwargs)",
+    "_forbid_child_parent_operation(operation_name)",
+    "_signal_child_backtest_boundary(boundary_queue, acknowledgement_queues, candidate_index, "
+    "process_attempt, evaluation_state, *args, **kwargs)",
+    "_replace_child_parent_operation(ctx, operation_name, replacement)",
+    "_restore_child_parent_operation(ctx, state)",
+    "_prefetch_found_pnl_files(ctx)",
+    "_process_simulate_candidate(ctx, candidate, found_pnl_paths=(), backtest_boundary_queue=None, "
+    "backtest_acknowledgement_queues=None)",
+    "_candidate_result_from_process_result(process_result)",
+    "_context_optional_int(ctx, attribute_name, default=None)",
+    "_context_worker_memory_limit_bytes(ctx)",
+    "_parallel_evaluation_requested_jobs(ctx)",
+    "_parallel_evaluation_worker_resolution(ctx, batch_size)",
+    "_log_parallel_evaluation_worker_resolution(ctx, resolution)",
+    "_parallel_evaluation_workers(ctx, batch_size)",
+    "_parent_prefetch_chunk_size(ctx, batch_size)",
+    "_create_process_attempt(ctx, candidate_index, graph)",
+    "_process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled=False)",
+    "_process_attempt_evidence(ctx, reason, detail, dispatched, backtest_started, cancelled)",
+    "_finalize_process_failure_attempt(ctx, attempt_id, reason, detail=None, *, dispatched, "
+    "backtest_started, cancelled=False)\n"
+    "Finalize an attempt that cannot reach the parent result recorder.",
+    "_record_process_candidate_result_in_parent(ctx, attempt_ledger, candidate_index, "
+    "candidate_result)",
+    "_write_parent_tarnwick_attempt_marker(ctx, event)",
+    "_evaluate_candidate_batch(ctx, batch, process_timeout_seconds=None)",
     "_callable_accepts_keyword(callable_obj, keyword)",
     "_record_search_run_metrics(ctx, config, *, process_count, candidate_count, "
     "generated_graph_count, unique_graph_count, duplicate_graph_count, improvement_round_count, "
@@ -90,7 +153,7 @@ DECLARATIONS = [
 @pytest.mark.parametrize("declaration", DECLARATIONS)
 def test_functions_show_how_they_are_called(declaration):
     names = dict(vars(genetic))
-    exec(f"def {declaration}: ...", names)
+    exec(f"def {declaration.partition(chr(10))[0]}: ...", names)
     name = declaration.partition("(")[0]
     function = getattr(genetic, name)
     assert function.__doc__ == declaration

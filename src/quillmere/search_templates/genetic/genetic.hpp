@@ -12,5 +12,6 @@ using host::Ref;
 // The engine's functions are found by name at each call, so that a replacement made there takes
 // effect: engine.get().call("name"_n, …)
 inline const host::Global engine{"_engine"};
+inline const host::Global tarnwick{"_tarnwick"};  // the batch evaluator's module
 
 }  // namespace genetic

@@ -49,6 +49,22 @@ Object copy_plain(Ref value) {
   refuse_data();
 }
 
+// Refuses what `copy_plain` refuses.
+void check_plain(Ref value) {
+  if (is_plain_scalar(value)) return;
+  const RecursionGuard guard;
+  if (PyDict_CheckExact(value.get())) {
+    for (const auto [key, item] : entries(value)) {
+      check_key(key);
+      check_plain(item);
+    }
+  } else if (PyList_CheckExact(value.get())) {
+    for (const Object& item : iterate(value)) check_plain(item);
+  } else {
+    refuse_data();
+  }
+}
+
 // A tuple of a frozen form. A search keeps the forms of all its graphs, so they are spared what
 // they don't need. Much in them is the same everywhere: what was made lately is used again. And
 // they hold only scalars and each other: no cycle is possible, and the garbage collector leaves
@@ -181,7 +197,10 @@ bool add_key(Ref keys, Ref key) {
 }
 
 Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [](Ref graph) {
-  return dump_json(plain_graph_data(graph), {.non_finite = NonFinite::bare});
+  constexpr JsonStyle style{.non_finite = NonFinite::bare};
+  if (!plain_graph_data.own()) return dump_json(plain_graph_data(graph), style);
+  check_plain(graph);  // as good as a copy here
+  return dump_json(graph, style);
 }};
 
 Function<Object(Ref)> deduplicate_graphs{"_deduplicate_graphs(graphs)", [](Ref graphs) {

@@ -2,6 +2,7 @@
 // repairs those that nearly did, and evaluates, records and submits its candidates itself.
 
 #include "breeding/breeding.hpp"
+#include "evaluation/evaluation.hpp"
 #include "graphs.hpp"
 #include "host/host.hpp"
 #include "repair/repair.hpp"
@@ -105,6 +106,20 @@ HOST_MODULE(genetic, "Genetic search template.") {
               rng_from_state, number, optional_correlation, evaluation_exception_failure);
 
   // Evaluating and submitting.
+  module.bind(candidate_exception_result, candidate_tarnwick_error_result, tarnwick_error_results,
+              tarnwick_error_is_search_fatal, derive_candidate_failure, simulate_candidate);
+  module.bind(candidate_stats_payload, context_era_config, positive_int_or_none, context_market_id,
+              context_era_number, ensure_payload_market_era);
+  module.bind(submission_mi_failure_detail, block_candidate_submission, set_candidate_mi_tracking,
+              set_candidate_correlation_tracking, mark_candidate_pool_metrics_pending,
+              clear_candidate_pool_metrics_pending, refresh_candidate_submission_pool_metrics);
+  module.bind(validated_process_backtest_timing, consumed_process_backtest_timing,
+              process_backtest_timing, validated_graph_process_backtest_timing,
+              validated_graph_backtest_timing, graph_bound_process_backtest_timing,
+              candidate_backtest_timing_payload);
+  module.bind(ensure_candidate_submission_payload, candidate_eval_id, candidate_rejection_reason);
+  module.bind(record_candidate_result_in_parent, record_candidate_results_in_parent,
+              submit_candidate, submit_submittable_candidates, rank_submittable_candidates);
 
   // Comparing graphs and breeding.
   module.bind(structural_key, canonical_graph_string, deduplicate_graphs, run_deduplicated_batch);
@@ -144,6 +159,20 @@ HOST_MODULE(genetic, "Genetic search template.") {
               derive_improvement_batch);
 
   // Evaluating and submitting: in worker processes.
+  module.bind(child_safe_record, forbid_child_parent_operation, signal_child_backtest_boundary,
+              replace_child_parent_operation, restore_child_parent_operation);
+  module.set("_ChildSyncSnapshot", make_child_sync_snapshot_class());
+  module.bind(prefetch_found_pnl_files, process_simulate_candidate,
+              candidate_result_from_process_result);
+  module.bind(context_optional_int, context_worker_memory_limit_bytes,
+              parallel_evaluation_requested_jobs, parallel_evaluation_worker_resolution,
+              log_parallel_evaluation_worker_resolution, parallel_evaluation_workers,
+              parent_prefetch_chunk_size);
+  module.bind(create_process_attempt, process_attempt_blocker, process_attempt_evidence,
+              finalize_process_failure_attempt);
+  module.set("_ProcessAttemptLedger", make_attempt_ledger_class());
+  module.bind(record_process_candidate_result_in_parent, write_parent_tarnwick_attempt_marker,
+              evaluate_candidate_batch);
 
   // The run.
   module.bind(callable_accepts_keyword, record_search_run_metrics, run_genetic_search);

@@ -6,6 +6,8 @@ using namespace host;
 
 namespace genetic {
 
+Object as_text(Ref value) { return is_text(value) ? Object{value} : to_text(value); }
+
 Function<Object(Ref, Ref)> number{"_number(value, default=0.0)", [](Ref value, Ref fallback) {
   const auto read = if_readable([&] { return to_double(value); });
   return read ? to_object(*read) : Object{fallback};

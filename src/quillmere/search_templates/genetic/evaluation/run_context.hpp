@@ -1,0 +1,14 @@
+// What the search context says of the market and the era of a run. A value may stand in several
+// places; the first usable one counts.
+#pragma once
+
+#include "genetic.hpp"
+
+namespace genetic {
+
+extern Function<Object(Ref)> context_era_config;
+extern Function<Object(Ref)> positive_int_or_none;
+extern Function<Object(Ref)> context_market_id;
+extern Function<Object(Ref)> context_era_number;
+
+}  // namespace genetic

@@ -1,0 +1,50 @@
+"""The context that a template records its search through."""
+
+from dataclasses import replace
+
+import pytest
+from local_search.backtester import Backtester
+from local_search.market import make_market
+from local_search.recording import RecordingContext
+
+from quillmere.search_templates import genetic
+
+MARKET = make_market(1, days=2, assets=5)
+THRESHOLDS = {"turnover_max": 2.0, "is_pnl_mi_threshold": 0.5}
+
+
+def graph(node, *children):
+    return {"type": "rotation" if children else "feature", "node": node, "children": [*children]}
+
+
+ENDS = {
+    "accepted": ({}, "accepted", None, None),
+    "gate": ({"turnover": 3.0}, "threshold_rejected", "expected_rejection", "turnover_exceeded"),
+    "pool": (
+        {"correlation": -0.705},
+        "threshold_rejected",
+        "expected_rejection",
+        "correlation_exceeded",
+    ),
+    "nothing new": ({"correlation": 0.8}, "threshold_rejected", "expected_rejection", "pnl_mi"),
+    "raised": (None, "backtest_failed", "execution", "evaluate_exception"),
+}
+
+
+@pytest.mark.parametrize(("measured", "disposition", "category", "reason"), ENDS.values(), ids=ENDS)
+def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, category, reason):
+    class Measured(Backtester):
+        def run_backtest(self, graph):
+            if measured is None:
+                raise ValueError("no data")
+            return replace(super().run_backtest(graph), **measured)
+
+    context = RecordingContext(Measured(MARKET, thresholds=THRESHOLDS), tmp_path)
+    result = genetic._simulate_candidate(context, graph("negate", graph("volume")))
+    result["source_attempt_id"] = genetic._create_process_attempt(context, 0, result["graph"])
+    genetic._record_candidate_results_in_parent(context, [result])
+    genetic._submit_submittable_candidates(context, [result])
+    (attempt,) = context._tracker.simulation_attempts(10)
+    assert attempt["terminal_disposition"] == disposition
+    assert (attempt["failure_category"], attempt["failure_reason"]) == (category, reason)
+    assert result.get("_submission_enqueued", False) == (disposition == "accepted")

@@ -1,0 +1,195 @@
+"""Whole batches in worker processes, on the example's market, whatever becomes of the workers."""
+
+import math
+import multiprocessing
+import os
+import signal
+import sqlite3
+import time
+from dataclasses import replace
+from pathlib import Path
+
+import numpy as np
+import pytest
+from local_search.backtester import Backtester
+from local_search.market import make_market
+from local_search.recording import RecordingContext
+from processes import read_stat, wait_until
+
+from quillmere.search_templates import _attempt_markers, genetic, tarnwick
+from quillmere.search_tracking import TRACKER_FILE
+from quillmere.simulation import backtest_timing, calderun
+
+MARKET = make_market(1, days=1, assets=5)
+
+
+def graph(number):
+    volume = {"type": "feature", "node": "volume", "children": []}
+    window = {"type": "int", "node": 2 + number}
+    return {"type": "rotation", "node": "mean", "children": [volume, window]}
+
+
+class ScriptedBacktester(Backtester):
+    """Does to the graphs of these numbers what it is told, and backtests all others."""
+
+    def __init__(self, directory, script):
+        super().__init__(MARKET, thresholds={"turnover_max": 2.0})
+        self._directory = Path(directory)
+        self._script = script
+
+    def run_backtest(self, graph):
+        with sqlite3.connect(self._directory / TRACKER_FILE, timeout=30) as connection:
+            states = connection.execute(
+                "SELECT lifecycle_state FROM simulation_attempts WHERE expression_identity = ?"
+                " ORDER BY ordinal DESC",
+                (calderun.graph_identity(graph),),
+            ).fetchall()
+        connection.close()
+        assert states and states[0] == ("backtest_started",), "this backtest is not on record"
+        stats = super().run_backtest(graph)
+        act = self._script.get(graph["children"][1]["node"] - 2, self._script.get("all"))
+        return act(stats) if act else stats
+
+
+def lose_correlation(stats):
+    return replace(stats, correlation=math.nan)
+
+
+def die(stats):
+    os.kill(os.getpid(), signal.SIGKILL)
+
+
+def never_end(stats):
+    time.sleep(10_000)
+
+
+def once(path, act):
+    """Only the first call acts, in whatever process."""
+
+    def act_once(stats=None):
+        try:
+            path.open("x").close()
+        except FileExistsError:
+            return stats
+        return act(stats)
+
+    return act_once
+
+
+def make_context(directory, script, workers):
+    return RecordingContext(ScriptedBacktester(directory, script), directory, workers=workers)
+
+
+def rows(directory, query):
+    with sqlite3.connect(directory / TRACKER_FILE) as connection:
+        found = connection.execute(query).fetchall()
+    connection.close()
+    return found
+
+
+def reasons(results):
+    return [next(iter(result["failures"]), None) for result in results]
+
+
+def test_a_batch_survives_its_candidates(tmp_path):
+    script = {
+        1: lose_correlation,
+        4: die,
+        6: never_end,
+        9: once(tmp_path / "killed", die),
+    }
+    context = make_context(tmp_path, script, workers=4)
+    graphs = [graph(number) for number in range(12)]
+    descriptors = len(os.listdir("/proc/self/fd"))
+    results = genetic._evaluate_candidate_batch(context, graphs, 4.0)
+
+    assert [result["graph"] for result in results] == graphs
+    failed = {1: "worker_failed", 4: "worker_failed", 6: "worker_timeout"}
+    assert reasons(results) == [failed.get(number) for number in range(12)]
+    assert multiprocessing.active_children() == [] and context._worker_processes == []
+    assert _attempt_markers._open_markers == {}
+    assert len(os.listdir("/proc/self/fd")) == descriptors
+
+    for _ in range(2):
+        found = {
+            "open attempts": rows(
+                tmp_path, "SELECT * FROM simulation_attempts WHERE finalized_at IS NULL"
+            ),
+            "evaluations": sorted(rows(tmp_path, "SELECT eval_id FROM evaluations")),
+            "queue": sorted(rows(tmp_path, "SELECT eval_id FROM submission_queue")),
+        }
+        assert found == {
+            "open attempts": [],
+            "evaluations": sorted((result["eval_id"],) for result in results),
+            "queue": sorted((result["eval_id"],) for result in results if result["passes"]),
+        }
+        assert len(found["queue"]) == 9
+        genetic._record_candidate_results_in_parent(context, results)
+        genetic._submit_submittable_candidates(context, results)
+
+
+def test_a_failing_candidate_leaves_the_unfinished_ones_alone(tmp_path):
+    def take_a_while(stats):
+        time.sleep(0.3)
+        return stats
+
+    context = make_context(tmp_path, {1: lose_correlation, "all": take_a_while}, workers=3)
+    results = genetic._evaluate_candidate_batch(context, [graph(number) for number in range(6)])
+    assert reasons(results) == [None, "worker_failed", None, None, None, None]
+
+
+def test_a_candidate_that_uses_too_much_memory_ends_the_search(tmp_path):
+    def hoard(stats):
+        hoard.kept = np.ones(40_000_000)
+        never_end(stats)
+
+    context = make_context(tmp_path, {0: hoard}, workers=1)
+    with open("/proc/self/statm") as statm:
+        resident = int(statm.read().split()[1]) * os.sysconf("SC_PAGESIZE")
+    context._worker_memory_limit_bytes = resident + 200 * 2**20
+    with pytest.raises(tarnwick.ProcessEvaluationError) as raised:
+        genetic._evaluate_candidate_batch(context, [graph(0)])
+    assert raised.value.terminal_reason == "memory_budget_exceeded"
+    assert rows(tmp_path, "SELECT terminal_disposition FROM simulation_attempts") == [
+        ("backtest_failed",)
+    ]
+
+
+def test_a_worker_that_dies_while_it_waits_for_its_answer_is_replaced(tmp_path):
+    context = make_context(tmp_path, {}, workers=1)
+    create = context._tracker.create_simulation_attempt
+
+    def kill(_):
+        (worker,) = multiprocessing.active_children()
+        wait_until(lambda: read_stat(worker.pid)[0] == "S")
+        os.kill(worker.pid, signal.SIGKILL)
+        wait_until(lambda: read_stat(worker.pid)[0] == "Z")
+
+    kill_once = once(tmp_path / "killed", kill)
+
+    def kill_and_create(**attempt):
+        kill_once()
+        return create(**attempt)
+
+    context._tracker.create_simulation_attempt = kill_and_create
+    (result,) = genetic._evaluate_candidate_batch(context, [graph(0)], 30.0)
+    assert result["passes"] and result["process_attempt"] == 1
+
+
+def test_a_worker_that_dies_before_it_takes_its_job_is_replaced(tmp_path, monkeypatch):
+    def take_a_while(stats):
+        time.sleep(0.3)  # so that the death is noticed while a job still waits
+        return stats
+
+    die_once = once(tmp_path / "died", die)
+    monkeypatch.setattr(backtest_timing, "clear_recorded_backtest_timings", lambda: die_once())
+    context = make_context(tmp_path, {"all": take_a_while}, workers=4)
+    results = genetic._evaluate_candidate_batch(context, [graph(number) for number in range(4)])
+    assert reasons(results) == [None] * 4
+
+
+def test_a_cancelled_search_evaluates_nothing(tmp_path):
+    context = make_context(tmp_path, {}, workers=2)
+    assert genetic._evaluate_candidate_batch(None, []) == []
+    context._stop_event.set()
+    assert genetic._evaluate_candidate_batch(context, [graph(0)]) == []
