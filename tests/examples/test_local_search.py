@@ -5,7 +5,6 @@ import random
 import signal
 import subprocess
 import sys
-from pathlib import Path
 
 import numpy as np
 import pytest
@@ -16,6 +15,7 @@ from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
 from local_search.signals import best
+from processes import live_members
 
 SEED = 5
 
@@ -102,18 +102,6 @@ def test_ctrl_c_shows_the_best_so_far_and_leaves_no_process():
         rest, _ = run.communicate(timeout=30)
         assert run.returncode == 0
         assert "unseen  signal\n" in rest
-        assert processes_of_session(run.pid) == []
+        assert live_members(run.pid, os.getsid) == []
     finally:
         run.kill()
-
-
-def processes_of_session(session):
-    found = []
-    for stat in Path("/proc").glob("[0-9]*/stat"):
-        try:
-            fields = stat.read_text().rpartition(")")[2].split()
-        except (FileNotFoundError, ProcessLookupError):
-            continue
-        if int(fields[3]) == session:
-            found.append(stat.parent.name)
-    return found

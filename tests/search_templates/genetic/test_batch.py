@@ -6,6 +6,7 @@ import os
 import signal
 import sqlite3
 import time
+from contextlib import suppress
 from dataclasses import replace
 from pathlib import Path
 
@@ -87,6 +88,15 @@ def rows(directory, query):
     return found
 
 
+def open_files():
+    """What the descriptors lead to, except the one that lists them."""
+    found = set()
+    for descriptor in os.listdir("/proc/self/fd"):
+        with suppress(OSError):
+            found.add(os.readlink(f"/proc/self/fd/{descriptor}"))
+    return found
+
+
 def reasons(results):
     return [next(iter(result["failures"]), None) for result in results]
 
@@ -100,7 +110,7 @@ def test_a_batch_survives_its_candidates(tmp_path):
     }
     context = make_context(tmp_path, script, workers=4)
     graphs = [graph(number) for number in range(12)]
-    descriptors = len(os.listdir("/proc/self/fd"))
+    before = open_files()
     results = genetic._evaluate_candidate_batch(context, graphs, 4.0)
 
     assert [result["graph"] for result in results] == graphs
@@ -108,7 +118,7 @@ def test_a_batch_survives_its_candidates(tmp_path):
     assert reasons(results) == [failed.get(number) for number in range(12)]
     assert multiprocessing.active_children() == [] and context._worker_processes == []
     assert _attempt_markers._open_markers == {}
-    assert len(os.listdir("/proc/self/fd")) == descriptors
+    assert open_files() - before == {str(tmp_path / "worker.lock")}  # that of the tracker
 
     for _ in range(2):
         found = {
