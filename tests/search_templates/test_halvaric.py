@@ -204,8 +204,6 @@ def test_only_a_runtime_search_is_managed(monkeypatch):
     assert next(template(context))["type"] == "rotation"  # the backtester runs nothing
 
     context._backtester.run_backtest = lambda graph: None
-    with pytest.raises(NotImplementedError):
-        halvaric.halvaric(context)
     monkeypatch.setattr(halvaric, "_run_managed_halvaric", lambda *arguments: arguments)
     assert halvaric.halvaric(context) == (context,)
     assert template(context) == (context, template)

@@ -24,8 +24,18 @@ inline bool less(Ref left, long right) { return left.less(host::to_object(right)
 // graphs.cpp
 extern Function<Object(Ref, Ref, Ref, Ref)> graphs;
 
+// candidate.cpp
+extern Function<Object(Ref, Ref)> simulate_candidate;       // (context, candidate)
+extern Function<Object(Ref, Ref)> backtest_timing_payload;  // (context, graph)
+extern Function<void(Ref, Ref, Ref)> record_result;         // (context, graph, process result)
+// (context, batch size, workers, candidates, terminal reason, failures, elapsed seconds)
+extern Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_run_metrics;
+
+// managed_run.cpp
+extern Function<Object(Ref, Ref)> process_count;  // (context, number of candidates)
+extern Function<void(Ref, Ref)> run_managed;      // (context, template or None)
+
 // template.cpp
-extern Function<Object(Ref, Ref)> run_managed;
 extern Function<bool(Ref)> can_run_managed;
 extern Function<Object(Ref, Ref)> positive_int;
 extern Function<double(Ref, Ref)> positive_float;

@@ -30,13 +30,6 @@ Function<double(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref
   return parsed;
 }};
 
-Function<Object(Ref, Ref)> run_managed{"_run_managed_halvaric(ctx, template=None)",
-                                       [](Ref, Ref) -> Object {
-  raise(PyExc_NotImplementedError,
-        "halvaric cannot evaluate candidates itself yet: unset _quillmere_runtime_search on the "
-        "search context and evaluate the graphs it yields");
-}};
-
 Function<bool(Ref)> can_run_managed{"_can_run_managed_halvaric(ctx)", [](Ref context) {
   if (!context.attr_or("_quillmere_runtime_search"_n, Py_False).truth()) return false;
   return is_callable(context.attr_or("_backtester"_n, None).attr_or("run_backtest"_n, None));
