@@ -8,7 +8,7 @@
 #include "repair/near_misses.hpp"
 #include "repair/peers.hpp"
 #include "repair/priorities.hpp"
-#include "repair/repairs.hpp"
+#include "repair/repaired_graphs.hpp"
 #include "values.hpp"
 
 using namespace host;

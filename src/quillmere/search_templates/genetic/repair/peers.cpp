@@ -142,7 +142,7 @@ void sort_ascending(std::vector<SortKey>& keys) {
 }  // namespace
 
 Peers::Peers(Ref ordered_results) {
-  for (const Object& result : iterate(ordered_results)) peers_.push_back({result});
+  for (const Object& result : iterate(ordered_results)) peers_.emplace_back().result = result;
 }
 
 bool Peers::can_be_kept() {

@@ -40,7 +40,7 @@ class Peers {
 
  private:
   struct Peer {
-    Object result;
+    Object result{};
     Object graph{};
     long long structure = 0;
 

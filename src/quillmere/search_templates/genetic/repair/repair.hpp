@@ -9,4 +9,4 @@
 #include "repair/near_misses.hpp"
 #include "repair/peers.hpp"
 #include "repair/priorities.hpp"
-#include "repair/repairs.hpp"
+#include "repair/repaired_graphs.hpp"

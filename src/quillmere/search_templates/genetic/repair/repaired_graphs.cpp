@@ -1,4 +1,4 @@
-#include "repair/repairs.hpp"
+#include "repair/repaired_graphs.hpp"
 
 #include "graphs.hpp"
 #include "repair/failures.hpp"
