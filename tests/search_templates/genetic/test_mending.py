@@ -10,7 +10,7 @@ from dataclasses import asdict
 import numpy as np
 import pytest
 from local_search import market
-from local_search.backtester import Backtester
+from local_search.backtester import Backtester, broken_gates
 from local_search.context import SearchContext
 
 from quillmere.search_templates import _engine, genetic, tarnwick
@@ -18,16 +18,14 @@ from quillmere.search_templates import _engine, genetic, tarnwick
 LIMITS = {"turnover_max": 0.4, "max_weight_max": 0.3, "delta_exposure_max": 0.3, "sharpe_min": 10.0}
 
 
-def broken_gates(context, stats):
-    judged = _engine.evaluate_threshold_gates(
-        metrics=_engine._stats_gate_metrics(stats), threshold_set=context.thresholds
-    )
-    return [_engine.threshold_gate_failure_reason(failure) for failure in judged.failures]
+def broken_reasons(context, stats):
+    failures = broken_gates(stats, context.thresholds)
+    return list(map(_engine.threshold_gate_failure_reason, failures))
 
 
 def as_result(context, graph, stats, index=0):
     """Recorded under the first gate that it broke, without the evidence."""
-    reasons = broken_gates(context, stats)[:1]
+    reasons = broken_reasons(context, stats)[:1]
     return {
         "graph": graph,
         "passes": not reasons,
@@ -75,12 +73,12 @@ def test_each_kind_of_failure_is_mended():
     for feature, reason in broken.items():
         graph = {"type": "feature", "node": feature, "children": []}
         stats = backtester.run_backtest(graph)
-        assert broken_gates(context, stats) == [reason]
+        assert broken_reasons(context, stats) == [reason]
         results.append(as_result(context, graph, stats))
     mended = {
         item["source_result"]["graph"]["node"]
         for item in derive(context, results, set())
-        if not broken_gates(context, backtester.run_backtest(item["graph"]))
+        if not broken_reasons(context, backtester.run_backtest(item["graph"]))
     }
     assert mended == broken.keys()
 
@@ -149,7 +147,7 @@ def test_repairs_pass_far_more_often_than_random_graphs():
         drawn += len(results)
         passed += sum(result["passes"] for result in results)
 
-        sources = [r for r in results if len(broken_gates(context, r["stats"])) == 1]
+        sources = [r for r in results if len(broken_reasons(context, r["stats"])) == 1]
         before, known = texts(sources), len(seen)
         items = derive(context, sources, seen)
         assert texts(sources) == before
