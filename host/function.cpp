@@ -98,6 +98,9 @@ PyObject* signature(PyObject* self, void*) {
   return answer([self] { return as_callable(self)->declaration->signature(); });
 }
 
+// Where annotations are looked up.
+PyObject* globals(PyObject*, void*) { return Py_NewRef(module_names); }
+
 // Pickled and copied by name, like the host's own functions.
 PyObject* reduce(PyObject* self, PyObject*) {
   return answer([self] { return Ref{self}.attr("__qualname__"_n); });
@@ -115,6 +118,7 @@ PyTypeObject* callable_type() {
       {nullptr, 0, 0, 0, nullptr}};
   static PyGetSetDef computed[] = {
       {"__signature__", signature, nullptr, nullptr, nullptr},
+      {"__globals__", globals, nullptr, nullptr, nullptr},
       {"__dict__", PyObject_GenericGetDict, PyObject_GenericSetDict, nullptr, nullptr},
       {nullptr, nullptr, nullptr, nullptr, nullptr}};
   static PyMethodDef methods[] = {{"__reduce__", reduce, METH_NOARGS, nullptr},

@@ -5,8 +5,9 @@
 namespace host {
 
 Object import_module(const char* module) {
-  // With a list of names the import gives the module itself, not its outermost package.
-  const Object names = make_tuple("*"_n);
+  // With a list of names the import gives the module itself, not its outermost package. This name
+  // every module has, so nothing else is imported on its account.
+  const Object names = make_tuple("__name__"_n);
   return Object::take(PyImport_ImportModuleLevel(module, module_names, nullptr, names.get(), 0));
 }
 

@@ -26,6 +26,10 @@ bool Ref::isinstance(Ref classes) const {
   return checked(PyObject_IsInstance(pointer_, classes.pointer_)) != 0;
 }
 
+Object Ref::apply(Ref positional, Ref named) const {
+  return Object::take(PyObject_Call(pointer_, positional.get(), named.get()));
+}
+
 Object Ref::attr(Ref name) const { return Object::take(PyObject_GetAttr(pointer_, name.get())); }
 
 Object Ref::find_attr(Ref name) const {

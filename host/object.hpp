@@ -59,6 +59,8 @@ class Ref {
   // x(arguments…); keyword arguments are written `"name"_k = value` and stand last.
   template <class... A>
   Object operator()(const A&... arguments) const;
+  // x(*positional, **named), given as a tuple and a dictionary
+  Object apply(Ref positional, Ref named) const;
   // x.name(arguments…)
   template <class... A>
   Object call(Ref name, const A&... arguments) const;
@@ -213,7 +215,8 @@ inline constexpr char function_mark[] = "A compiled function of the package.";
 
 inline bool is_layer_function(const PyTypeObject* type) {
   const char* const mark = type->tp_doc;
-  return mark != nullptr && *mark == *function_mark && std::strcmp(mark, function_mark) == 0;
+  return mark != nullptr && *mark == *function_mark && std::strcmp(mark, function_mark) == 0 &&
+         (type->tp_flags & Py_TPFLAGS_HEAPTYPE) == 0;  // no class that a caller wrote
 }
 
 // What such a function begins with.
@@ -367,10 +370,15 @@ inline std::uint64_t version_of(Ref dict) {
 #pragma GCC diagnostic pop
 }
 
-// Stands in every recursion over data that a caller made: too deep ends in RecursionError.
+// For loops that call nothing: lets an interrupt end them. Code of the caller may run.
+inline void check_signals() { checked(PyErr_CheckSignals()); }
+
+// Stands in every recursion over data that a caller made: too deep ends in RecursionError, and an
+// interrupt ends it now and then. As the caller's code may run there, hold what you go on with.
 class RecursionGuard {
  public:
   RecursionGuard() : state_(_PyThreadState_UncheckedGet()) {
+    if (++entered_ == 0) check_signals();
     if (state_->c_recursion_remaining > 0)
       --state_->c_recursion_remaining;
     else if (Py_EnterRecursiveCall(""))
@@ -383,10 +391,9 @@ class RecursionGuard {
   RecursionGuard& operator=(const RecursionGuard&) = delete;
 
  private:
+  inline static std::uint16_t entered_ = 0;
+
   PyThreadState* state_;
 };
-
-// For loops that do not recurse and call nothing: lets an interrupt end them.
-inline void check_signals() { checked(PyErr_CheckSignals()); }
 
 }  // namespace host

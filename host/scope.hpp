@@ -1,5 +1,6 @@
 // What has to happen when a scope is left, also when an error or the end of the process
-// leaves it.
+// leaves it. An interrupt (Ctrl-C, or what another signal's handler raises) neither breaks it off
+// before it begins nor gets lost in it.
 #pragma once
 
 #include "object.hpp"
@@ -16,26 +17,36 @@ namespace detail {
 template <class Act>
 void run_to_the_end(Act act) noexcept {
   try {
-    try {
-      act();
-    } catch (const Error&) {
-      PyErr_WriteUnraisable(nullptr);  // runs the host's code, too
-    }
+    act();
   } catch (const abi::__forced_unwind&) {
     for (;;) pause();
   }
 }
 
+// What an interrupt that waits for the interpreter's next check raises, or null.
+Object waiting_interrupt();
+
+// After a clean-up: sets the error that was on its way out, if any, and passes an interrupt on.
+void resume(PyObject* error, Object interrupt);
+
 }  // namespace detail
 
-// Runs `act` from a destructor. An error that is set stays set; one that `act` raises is
-// reported and dropped. Does nothing on a thread that the interpreter has let go.
+// Runs `act` from a destructor, as a `finally` block would. An error that is set stays set; an
+// ordinary one that `act` raises is reported and dropped. An interrupt takes the place of the
+// error that is set; without one it comes at the interpreter's next check, which is no later than
+// the return to the caller. Does nothing on a thread that the interpreter has let go.
 template <class Act>
 void finally(Act act) noexcept {
   if (!attached()) return;
   PyObject* const error = PyErr_GetRaisedException();
-  detail::run_to_the_end(act);
-  if (error != nullptr) PyErr_SetRaisedException(error);
+  detail::run_to_the_end([&] {
+    Object interrupt = detail::waiting_interrupt();
+    try {
+      act();
+    } catch (const Error&) {  // looked at by `resume`
+    }
+    detail::resume(error, std::move(interrupt));
+  });
 }
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.

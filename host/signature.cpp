@@ -229,7 +229,10 @@ void Declaration::fit(Ref arguments, Ref keywords, PyObject** values, Object (&m
       continue;
     }
     values[i] = nullptr;
-    if (used < offered) values[i] = PyDict_GetItemWithError(keywords.get(), parameter.name.get());
+    if (used < offered) {
+      values[i] = PyDict_GetItemWithError(keywords.get(), parameter.name.get());
+      if (values[i] == nullptr && PyErr_Occurred()) throw Error{};
+    }
     if (values[i] != nullptr) {
       ++used;
     } else if (parameter.fallback) {
@@ -264,8 +267,7 @@ Object Declaration::call(Ref callee, PyObject* const* values) const {
         break;
     }
   }
-  const Object positional = to_tuple(arguments);
-  return Object::take(PyObject_Call(callee.get(), positional.get(), keywords.get()));
+  return callee.apply(to_tuple(arguments), keywords);
 }
 
 }  // namespace host

@@ -42,6 +42,10 @@ Function<Span(const Span&)> widened{"widened(span)", [](const Span& span) {
 Function<Span(const Span&)> widened_twice{"widened_twice(span)",
                                           [](const Span& span) { return widened(widened(span)); }};
 
+Function<Object(Ref, Ref, Ref)> pass_on{
+    "pass_on(function, *rest, **others)",
+    [](Ref function, Ref rest, Ref others) { return function.apply(rest, others); }};
+
 // Waits in many short turns, with references and a lock in the frame, until the event is set.
 Function<void(Ref, Ref)> wait{"wait(event, lock)", [](Ref event, Ref lock) {
   std::vector<Object> held;
@@ -136,7 +140,7 @@ Function<std::optional<std::pair<Object, bool>>(std::string_view)> plain_json_va
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
-  module.bind(everything, fixed, call_fixed, call_by_name, wait, wrap_errors, countdown,
+  module.bind(everything, fixed, call_fixed, call_by_name, pass_on, wait, wrap_errors, countdown,
               make_sender, pair, point, label, make_point, canonical_json, plain_json_value);
   module.bind(widened, widened_twice);
   module.set("Shape", ClassBody{"Shape"}

@@ -1,3 +1,4 @@
+import _thread
 import copy
 import dataclasses
 import gc
@@ -6,10 +7,13 @@ import inspect
 import json
 import math
 import pickle
+import signal
 import subprocess
 import sys
 import traceback
+import typing
 import weakref
+from collections import defaultdict
 from collections.abc import Generator
 from concurrent.futures import ThreadPoolExecutor
 from functools import partial
@@ -42,8 +46,29 @@ def test_calls_reach_their_parameters():
     assert probe.fixed(c=3, a=1) == (1, 2, 3)
     assert probe.everything(1, 2, 3, 4, c=5, e=6) == (1, 2, (3, 4), 5, "42", {"e": 6})
     assert probe.everything(*range(9), c=5, e=6)[2:] == (tuple(range(2, 9)), 5, "42", {"e": 6})
+    assert probe.pass_on(probe.fixed, 1, 2, c=3) == (1, 2, 3)
     with pytest.raises(TypeError, match="multiple values for keyword argument 'a'"):
         probe.everything(1, c=5, a=6)
+
+    class Name(str):
+        __hash__ = str.__hash__
+
+        def __eq__(self, other):
+            raise OSError("compared")
+
+    with pytest.raises(OSError, match="compared"):
+        probe.fixed(1, **{Name("c"): 3})
+
+
+def test_a_class_with_our_documentation_is_none_of_ours():
+    class Callback:
+        __doc__ = type(probe.fixed).__doc__
+
+        def __call__(self):
+            raise KeyError
+
+    with pytest.raises(KeyError):
+        probe.wrap_errors(Callback())
 
 
 def test_introspection(monkeypatch):
@@ -59,6 +84,8 @@ def test_introspection(monkeypatch):
 
     assert inspect.signature(function) == inspect.signature(same)
     assert pickle.loads(pickle.dumps(function)) is copy.deepcopy(function) is function
+    hints = {"b": dict[str, int], "d": str, "return": tuple}
+    assert typing.get_type_hints(function) == hints
     assert probe.fixed_too is probe.fixed
     function.mark = True
     assert function.mark and weakref.ref(function)() is function
@@ -132,6 +159,50 @@ def test_a_lock_that_cannot_be_released_hides_no_error(monkeypatch):
     with pytest.raises(AttributeError, match="wait"):
         probe.wait(None, Lock())
     assert [str(error) for error in reported] == ["release"]
+
+
+def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost():
+    class Lock:
+        def __init__(self, interrupted=False):
+            self.log, self.interrupted = [], interrupted
+
+        def acquire(self):
+            self.log.append("acquire")
+
+        def release(self):
+            self.log.append("release")
+            if self.interrupted:
+                raise KeyboardInterrupt
+
+    set_event = SimpleNamespace(wait=lambda seconds: True)
+    with pytest.raises(KeyboardInterrupt):
+        probe.wait(set_event, Lock(interrupted=True))
+    with pytest.raises(KeyboardInterrupt) as error:
+        probe.wait(None, Lock(interrupted=True))
+    assert type(error.value.__context__) is AttributeError
+
+    # The signal comes in a call that does not look for it, the lock's release is what would.
+    lock = Lock()
+    signals = defaultdict(_thread.interrupt_main)
+    with pytest.raises(KeyboardInterrupt):
+        probe.wait(SimpleNamespace(wait=signals.__getitem__), lock)
+    assert lock.log == ["acquire", "release"]
+
+
+def test_a_walk_can_be_interrupted():
+    def ring(*_):
+        raise TimeoutError
+
+    endless = []
+    for _ in range(60):
+        endless = [endless, endless]
+    former = signal.signal(signal.SIGALRM, ring)
+    signal.setitimer(signal.ITIMER_REAL, 0.1)
+    try:
+        with pytest.raises(TimeoutError):
+            rudhaven._has_non_finite_number(endless)
+    finally:
+        signal.signal(signal.SIGALRM, former)
 
 
 def test_generators():

@@ -31,5 +31,6 @@ Function<Object()> load_catalog{
 }  // namespace
 
 HOST_MODULE(tovrindel, "Load the SDK function catalog from the generated release artifact.") {
+  module.imports_from("typing", "Any");
   module.bind(generated_catalog, load_catalog);
 }

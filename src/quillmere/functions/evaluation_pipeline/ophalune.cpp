@@ -127,6 +127,7 @@ HOST_MODULE(ophalune,
             "This module is the single code source for active function-check identities.\n"
             "Harnesses may project these entries into local metadata registries, but they\n"
             "must not redefine active check IDs or names independently.\n") {
+  module.imports_from("typing", "Any");
   module.set("CheckEntry", evaluate("tuple[int, str]"));
   module.set("_ACTIVE_CHECK_ENTRIES", make_active_entries());
   module.set("_HISTORICAL_CHECK_ALIAS_ENTRIES", make_alias_entries());

@@ -59,7 +59,8 @@ class PlainCopy {
     Object made = Object::take(PyList_New(size));
     if (shared) copies_.emplace(source.get(), made);
     for (Py_ssize_t i = 0; i < size; ++i) {
-      Object own = copy(PyList_GET_ITEM(source.get(), i), 1);
+      const Object item = source.item(i);
+      Object own = copy(item, 2);
       if (!own) return {};
       PyList_SET_ITEM(made.get(), i, own.release());
     }

@@ -6,7 +6,8 @@ using namespace gristhollow;
 
 HOST_MODULE(gristhollow, "The catalog of the simulator's PnL and cost engines.") {
   module.imports_from("types", "MappingProxyType");
-  module.imports_from("typing", "TypeVar");
+  for (const char* name : {"Any", "Callable", "Iterable", "Iterator", "Mapping", "TypeVar"})
+    module.imports_from("typing", name);
 
   module.bind(telemetry_unavailable, flush_surface_observer, record_surface_observation);
   module.set("_flush_surface_observer_sync", bound("flush_surface_observer_sync"_n));

@@ -27,6 +27,12 @@ struct Registration {
   Object default_params;
   Object required_liquidity_features;
   Object warmup_metadata;
+
+  void visit(Visit show, void* context) const {
+    for (const Ref held : {registered_name, display_label, engine_type, default_params,
+                           required_liquidity_features, warmup_metadata})
+      show(held, context);
+  }
 };
 
 void register_class(const Registration& given, Ref engine_class) {
@@ -79,9 +85,9 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> register_engine{
   const Registration given{
       registered_name, display_label, engine_type, default_params, required_liquidity_features,
       warmup_metadata};
-  return Closure<Object(Ref)>::make(
-      "register_engine.<locals>.decorator(engine_class: _EngineClass) -> _EngineClass",
-      [given](Ref engine_class) -> Object {
+  return make_closure(
+      "register_engine.<locals>.decorator(engine_class: _EngineClass) -> _EngineClass", given,
+      [](const Registration& given, Ref engine_class) -> Object {
     register_class(given, engine_class);
     return engine_class;
   });

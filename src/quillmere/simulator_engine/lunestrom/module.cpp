@@ -6,6 +6,7 @@ using namespace lunestrom;
 
 HOST_MODULE(lunestrom, "Internal liquidity metric math for simulator gate evaluation.") {
   module.imports_from("types", "SimpleNamespace");
+  for (const char* name : {"Any", "Callable", "Mapping"}) module.imports_from("typing", name);
   module.imports("numpy", "np");
   bind_transform_names(module);
   module.exports({"LiquidityMetricGateVerdict", "SUPPORTED_LIQUIDITY_METRIC_NAMES",
