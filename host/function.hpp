@@ -17,7 +17,6 @@
 #include "signature.hpp"
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 namespace host {
@@ -206,34 +205,6 @@ class Method<R(A...)> final : public Body {
   std::size_t arity() const override { return sizeof...(A); }
 
   Code code_;
-};
-
-// Being replaced by `make_closure`, which the garbage collector sees through.
-template <class Signature>
-class Closure;
-
-template <class R, class... A>
-class Closure<R(A...)> final : public Body {
- public:
-  template <class Code>
-  static Object make(const char* text, Code code, Place place = Place::current()) {
-    static const Declaration* declaration = nullptr;
-    auto body = std::unique_ptr<Closure>(new Closure(text, std::move(code), place));
-    if (declaration == nullptr || declaration->source != text) declaration = &declare(*body);
-    return make_callable(*declaration, std::move(body));
-  }
-
- private:
-  Closure(const char* text, std::function<R(A...)> code, Place place)
-      : Body(text, place), code_(std::move(code)) {}
-  Object run(PyObject* const* values) override {
-    return [&]<std::size_t... I>(std::index_sequence<I...>) {
-      return detail::as_object<R>([&] { return code_(from_object<A>(values[I])...); });
-    }(std::index_sequence_for<A...>{});
-  }
-  std::size_t arity() const override { return sizeof...(A); }
-
-  std::function<R(A...)> code_;
 };
 
 }  // namespace host

@@ -91,7 +91,6 @@ Declaration Declaration::parse(const char* source, Ref scope) {
   const std::string_view qualified = line.substr(0, open);
 
   Declaration declaration;
-  declaration.source = source;
   declaration.qualified_name = interned(qualified);
   declaration.name = interned(qualified.substr(qualified.rfind('.') + 1));
   declaration.line = to_object(line);

@@ -22,7 +22,6 @@ struct Parameter {
 struct Declaration {
   Object name;
   Object qualified_name;
-  const char* source;
   Object line;           // the first line as it stands
   Object documentation;  // null when there is none
   Object returns;        // the annotation as text, or null

@@ -18,10 +18,10 @@ Object pairs_without_repetition(Ref pairs) {
 
 // By the host's decoder, which says what is wrong with a text.
 Object decode(std::string_view raw) {
-  const Object pairs = Closure<Object(Ref)>::make(
-      "pairs(values: list[tuple[str, Any]]) -> dict[str, Any]", pairs_without_repetition);
-  const Object constant = Closure<void(Ref)>::make(
-      "reject_constant(token: str)", [](Ref token) { refuse("invalid JSON constant ", token); });
+  const Object pairs = make_closure("pairs(values: list[tuple[str, Any]]) -> dict[str, Any]",
+                                    [](Ref pairs) { return pairs_without_repetition(pairs); });
+  const Object constant = make_closure("reject_constant(token: str)",
+                                       [](Ref token) { refuse("invalid JSON constant ", token); });
   const Object json = bound("json"_n);
   try {
     return json.call("loads"_n, raw, "object_pairs_hook"_k = pairs, "parse_constant"_k = constant);
