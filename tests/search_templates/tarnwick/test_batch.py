@@ -8,7 +8,7 @@ import threading
 import time
 
 import pytest
-from processes import wait_until
+from processes import children, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import ProcessEvaluationError
@@ -136,6 +136,16 @@ def test_a_worker_that_cannot_start_is_replaced_once(evaluate, monkeypatch):
         evaluate(range(3), id, n_jobs=1)
     assert (failure.value.terminal_reason, failure.value.failure_count) == ("worker_failed", 2)
     assert failure.value.candidate_index is None
+
+
+def test_workers_whose_anchors_fail_do_not_outlive_the_batch(evaluate, monkeypatch):
+    tarnwick._verify_process_group_anchor_capability()
+    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_PROGRAM", "raise SystemExit")
+    before = children()
+    with pytest.raises(ProcessEvaluationError, match="anchor failed before readiness") as failure:
+        evaluate(range(3), id, n_jobs=3, max_retries=4)
+    assert failure.value.failure_count == 5
+    assert children() == before
 
 
 def test_a_priority_that_workers_cannot_take_ends_the_batch(evaluate, monkeypatch):

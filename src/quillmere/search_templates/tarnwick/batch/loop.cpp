@@ -81,8 +81,9 @@ double next_look(const Batch& batch) {
 
 void run(Batch& batch) {
   if (stop_if_requested(batch)) return;
-  for (long long i = 0; i < batch.worker_count; ++i)  // a start can add another
-    start_worker(batch, batch.workers[i]);
+  std::vector<Worker*> workers;
+  for (Worker& worker : batch.workers) workers.push_back(&worker);
+  start_workers(batch, workers);
   show_worker_processes(batch, processes_of(batch));
   bound("logger"_n)
       .call("info"_n,

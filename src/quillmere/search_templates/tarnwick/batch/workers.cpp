@@ -28,44 +28,49 @@ Worker& make_worker(Batch& batch) {
 
 namespace {
 
-// Whether the worker came up; a failure that leaves nothing behind counts against the batch.
-bool comes_up(Batch& batch, Worker& worker) {
-  try {
-    worker.process.call("start"_n);
-    return true;
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(bound("_PROCESS_CLEANUP_EXCEPTIONS"_n))) error.rethrow();
-    if (error.is(bound("ProcessCleanupError"_n))) {
-      const Object cleanup = error.value().attr("cleanup_result"_n);
-      if (cleanup.is_none() || !cleanup.attr("complete"_n).truth()) error.rethrow();
-    }
-    expect_nothing_more(batch, worker);
-    if (++batch.init_failures <= batch.retry_limit) return false;
-    terminate_batch_before_failure(batch);
-    const Object type = Ref{error.value().type()}.attr("__name__"_n);
-    raise_from(
-        error.value(),
-        evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_FAILED"_n),
-                          .failure_count = to_object(batch.init_failures),
-                          .candidate_index = None,
-                          .detail = text("failed to start worker ", process_label(worker.process),
-                                         ": ", type, ": ", error.value())}));
+// A start that left nothing behind counts against the batch.
+void handle_failed_start(Batch& batch, Worker& worker, Ref error) {
+  if (!error.isinstance(bound("_PROCESS_CLEANUP_EXCEPTIONS"_n))) raise_object(error);
+  if (error.isinstance(bound("ProcessCleanupError"_n))) {
+    const Object cleanup = error.attr("cleanup_result"_n);
+    if (cleanup.is_none() || !cleanup.attr("complete"_n).truth()) raise_object(error);
   }
+  expect_nothing_more(batch, worker);
+  if (++batch.init_failures <= batch.retry_limit) return;
+  terminate_batch_before_failure(batch);
+  raise_from(error, evaluation_error(
+                        {.terminal_reason = bound("TERMINAL_WORKER_FAILED"_n),
+                         .failure_count = to_object(batch.init_failures),
+                         .candidate_index = None,
+                         .detail = text("failed to start worker ", process_label(worker.process),
+                                        ": ", Ref{error.type()}.attr("__name__"_n), ": ", error)}));
 }
 
 }  // namespace
 
-void start_worker(Batch& batch, Worker& first) {
-  Worker* worker = &first;
-  while (!comes_up(batch, *worker)) worker = &make_worker(batch);
-  refresh_worker_processes(batch);
-  worker->heard_at = monotonic();
-  worker->gate.call("release"_n);  // its group is secured
+void start_workers(Batch& batch, std::vector<Worker*> workers) {
+  while (!workers.empty()) {
+    std::vector<Object> processes;
+    for (const Worker* worker : workers) processes.push_back(worker->process);
+    const std::vector<Object> errors = start_together(processes);
+    std::vector<Worker*> replacements;
+    for (std::size_t i = 0; i < workers.size(); ++i) {
+      Worker& worker = *workers[i];
+      if (errors[i]) {
+        handle_failed_start(batch, worker, errors[i]);
+        replacements.push_back(&make_worker(batch));
+      } else {
+        worker.heard_at = monotonic();
+        worker.gate.call("release"_n);  // its group is secured
+      }
+    }
+    refresh_worker_processes(batch);
+    workers = std::move(replacements);
+  }
 }
 
 void replace_worker_if_needed(Batch& batch) {
-  if (!batch.pending.empty()) start_worker(batch, make_worker(batch));
+  if (!batch.pending.empty()) start_workers(batch, {&make_worker(batch)});
 }
 
 std::vector<Object> processes_of(const Batch& batch) {

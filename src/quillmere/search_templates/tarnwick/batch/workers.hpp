@@ -9,7 +9,7 @@ namespace tarnwick {
 Worker& make_worker(Batch& batch);  // not started yet
 
 // A worker that fails to start is replaced by a new one, as often as the batch's retries allow.
-void start_worker(Batch& batch, Worker& worker);
+void start_workers(Batch& batch, std::vector<Worker*> workers);
 
 // Adds a worker while there is work.
 void replace_worker_if_needed(Batch& batch);

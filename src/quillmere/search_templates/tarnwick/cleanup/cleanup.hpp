@@ -1,10 +1,15 @@
 // The end of workers: whoever ends one through this room gets proof that it and everything that it
-// started is gone, or a ProcessCleanupError. The class `_OwnedWorkerProcess` stands here, too.
+// started is gone, or a ProcessCleanupError. The class `_OwnedWorkerProcess` stands here, too, and
+// with it the start of workers.
 #pragma once
 
 #include "host/host.hpp"
 
 namespace tarnwick {
+
+// Starts several workers as `start` does with each, only that their anchors get ready side by side.
+// What it raised for a worker stands at the worker's place, or nothing.
+std::vector<host::Object> start_together(const std::vector<host::Object>& workers);
 
 // (processes, *, join_timeout=2.0): proof that all are gone, or ProcessCleanupError.
 extern host::Function<host::Object(host::Ref, host::Ref)> terminate_process_workers;

@@ -1,8 +1,14 @@
 #include "cleanup/owned_worker.hpp"
 
+#include "cleanup/cleanup.hpp"
 #include "cleanup/terminate_and_join.hpp"
+#include "cleanup/worker_locks.hpp"
 #include "cleanup_records.hpp"
+#include "groups/exit_sentinel.hpp"
 #include "groups/groups.hpp"
+#include "groups/ownership_anchor.hpp"
+
+#include <algorithm>
 
 using namespace host;
 
@@ -93,15 +99,25 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
              error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
 }
 
-Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
-  const LockedWorker worker{self};
+void fork(const Worker& worker) {
   worker.process.call("start"_n);
   worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
+}
+
+// Takes a step of securing the group of a forked worker.
+template <class Step>
+void secure(Ref self, Step step) {
   try {
-    capture_managed_process_group(self, true);
+    step();
   } catch (const Error&) {
     give_up(self, Caught{});
   }
+}
+
+Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
+  const LockedWorker worker{self};
+  fork(worker);
+  secure(self, [&] { capture_managed_process_group(self, true); });
 }};
 
 Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
@@ -148,19 +164,66 @@ Method<Object(Ref, Ref)> getattr{"_OwnedWorkerProcess.__getattr__(self, name)",
   return process.attr(name);
 }};
 
+PyObject* own_start = nullptr;
+
+// Whether several workers may be started in one go. Functions that a caller has put in place of
+// ours are called for one worker after the other.
+bool can_start_together(const std::vector<Object>& workers) {
+  const auto starts_as_ours = [](const Object& worker) {
+    return Ref{worker.type()}.attr("start"_n).is(own_start);
+  };
+  return all_own(capture_managed_process_group, owned_process_group_id, select_anchor_program,
+                 open_process_exit_sentinel, read_process_identity) &&
+         std::ranges::all_of(workers, starts_as_ours);
+}
+
+// The error that a step ends in, or null. An interrupt passes.
+template <class Step>
+Object error_of(Step step) {
+  try {
+    step();
+    return {};
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_Exception)) error.rethrow();
+    return error.value();
+  }
+}
+
 }  // namespace
 
+std::vector<Object> start_together(const std::vector<Object>& workers) {
+  std::vector<Object> errors(workers.size());
+  const auto each = [&](auto step) {
+    for (std::size_t i = 0; i < workers.size(); ++i)
+      if (!errors[i]) errors[i] = error_of([&] { step(i); });
+  };
+  if (!can_start_together(workers)) {
+    each([&](std::size_t i) { workers[i].call("start"_n); });
+    return errors;
+  }
+  const LockedWorkers locks{to_object(workers)};
+  std::vector<StartedAnchor> anchors(workers.size());
+  each([&](std::size_t i) { fork(Worker{workers[i]}); });
+  each([&](std::size_t i) { secure(workers[i], [&] { anchors[i] = begin_capture(workers[i]); }); });
+  each([&](std::size_t i) { secure(workers[i], [&] { finish_capture(workers[i], anchors[i]); }); });
+  return errors;
+}
+
 Object make_owned_worker_class() {
-  return ClassBody{"_OwnedWorkerProcess",
-                   "Process facade that serializes observation, cleanup, and reaping."}
-      .methods(init)
-      .class_method(adopt_started_for_test)
-      .property(pid)
-      .property(name)
-      .property(sentinel)
-      .property(exitcode)
-      .methods(start, is_alive, join, close_process, terminate, kill_process, getattr)
-      .make();
+  const Object made =
+      ClassBody{"_OwnedWorkerProcess",
+                "Process facade that serializes observation, cleanup, and reaping."}
+          .methods(init)
+          .class_method(adopt_started_for_test)
+          .property(pid)
+          .property(name)
+          .property(sentinel)
+          .property(exitcode)
+          .methods(start, is_alive, join, close_process, terminate, kill_process, getattr)
+          .make();
+  own_start = made.attr("start"_n).release();
+  return made;
 }
 
 }  // namespace tarnwick

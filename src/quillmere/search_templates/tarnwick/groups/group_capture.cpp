@@ -24,20 +24,43 @@ Object verified_start_time(Ref anchor_pid, Ref owned) {
   return identity.attr("start_time_ticks"_n);
 }
 
-// Starts the anchor of a worker's group and records both. Nothing of it stays when that fails.
-Object anchor_group(Ref worker, Ref authority, Ref owned) {
+// Makes a worker the leader of a group of its own, and records that.
+Object lead_group(Ref worker, Ref authority) {
+  const Object pid = worker.attr("pid"_n);
+  if (pid.is_none()) raise_cleanup_error(text("worker start returned no pid"));
+  established(PyExc_OSError, [&] {
+    return bound("os"_n).call("setpgid"_n, to_int(pid), to_int(pid));
+  }, [&](Ref error) {
+    return text("could not establish worker process group pid=", pid, ": ", error);
+  });
+  const Object owned = owned_process_group_id(worker);
+  if (owned.is_none())
+    raise_cleanup_error(text("worker pid=", pid, " did not become its owned group leader"));
+  authority.set_attr("identity_capture_attempted"_n, true);
+  authority.set_attr("owned_process_group"_n, owned);
+  return owned;
+}
+
+}  // namespace
+
+StartedAnchor begin_capture(Ref worker) {
+  const Object owned = lead_group(worker, worker.attr("_cleanup_authority"_n));
   const Object group = owned.attr("process_group_id"_n);
+  // The anchor alone holds the write end afterwards: if it ends early, that shows at once.
   Pipe ready = open_pipe();
-  Object process;
+  const Object process = established(
+      child_errors(), [&] { return spawn_quick_anchor(ready.write_end, group); }, [&](Ref error) {
+    return text("could not exec-spawn ownership anchor for pgid=", group, ": ", error);
+  });
+  return {owned, process, std::move(ready.read_end)};
+}
+
+Object finish_capture(Ref worker, const StartedAnchor& started) {
+  const auto& [owned, process, ready_end] = started;
+  const Object group = owned.attr("process_group_id"_n);
   Object anchor;
   try {
-    process = established(
-        child_errors(), [&] { return spawn_quick_anchor(ready.write_end, group); }, [&](Ref error) {
-      return text("could not exec-spawn ownership anchor for pgid=", group, ": ", error);
-    });
-    // The anchor holds the only write end now: if it ends early, that shows at once.
-    ready.write_end.close();
-    switch (await_readiness(ready.read_end)) {
+    switch (await_readiness(ready_end)) {
       case Readiness::silent:
         raise_cleanup_error(text("ownership anchor did not become ready for pgid=", group));
       case Readiness::failed:
@@ -57,38 +80,25 @@ Object anchor_group(Ref worker, Ref authority, Ref owned) {
         "leader_start_time_ticks"_k = owned.attr("leader_start_time_ticks"_n),
         "leader_session_id"_k = owned.attr("leader_session_id"_n), "anchor_pid"_k = pid,
         "anchor_start_time_ticks"_k = start_time);
+    const Object authority = worker.attr("_cleanup_authority"_n);
     authority.set_attr("anchor_process"_n, anchor);
     authority.set_attr("owned_process_group"_n, anchored);
     return anchored;
   } catch (const Error&) {
     const Caught error;
-    if (const Ref started = anchor ? anchor : process) {
-      regardless([&] { started.call("kill"_n); });
-      regardless([&] { started.call(anchor ? "join"_n : "wait"_n); });
-    }
+    const Ref last_known = anchor ? anchor : process;
+    regardless([&] { last_known.call("kill"_n); });
+    regardless([&] { last_known.call(anchor ? "join"_n : "wait"_n); });
     error.rethrow();
   }
 }
-
-}  // namespace
 
 Function<Object(Ref, bool)> capture_managed_process_group{
     "_capture_managed_process_group(process, *, start_anchor)", [](Ref process, bool start_anchor) {
   const Object authority = process.attr("_cleanup_authority"_n);
   if (const Object known = authority.attr("owned_process_group"_n); !known.is_none()) return known;
-  const Object pid = process.attr("pid"_n);
-  if (pid.is_none()) raise_cleanup_error(text("worker start returned no pid"));
-  established(PyExc_OSError, [&] {
-    return bound("os"_n).call("setpgid"_n, to_int(pid), to_int(pid));
-  }, [&](Ref error) {
-    return text("could not establish worker process group pid=", pid, ": ", error);
-  });
-  const Object owned = owned_process_group_id(process);
-  if (owned.is_none())
-    raise_cleanup_error(text("worker pid=", pid, " did not become its owned group leader"));
-  authority.set_attr("identity_capture_attempted"_n, true);
-  authority.set_attr("owned_process_group"_n, owned);
-  return start_anchor ? anchor_group(process, authority, owned) : owned;
+  if (!start_anchor) return lead_group(process, authority);
+  return finish_capture(process, begin_capture(process));
 }};
 
 }  // namespace tarnwick

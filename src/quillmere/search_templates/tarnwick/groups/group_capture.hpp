@@ -1,6 +1,7 @@
 // Makes a started worker the leader of its own process group and pins that group with an anchor.
 #pragma once
 
+#include "descriptor.hpp"
 #include "host/host.hpp"
 
 namespace tarnwick {
@@ -9,5 +10,15 @@ namespace tarnwick {
 // now on or already. The caller holds the worker's cleanup lock, and cleans the worker up when
 // this fails.
 extern host::Function<host::Object(host::Ref, bool)> capture_managed_process_group;
+
+// The same in two steps, so that the anchors of several workers can get ready at once. An anchor
+// that nobody waits for ends with its group.
+struct StartedAnchor {
+  host::Object group;  // as recorded so far
+  host::Object process;
+  Descriptor ready_end;
+};
+StartedAnchor begin_capture(host::Ref worker);
+host::Object finish_capture(host::Ref worker, const StartedAnchor& anchor);
 
 }  // namespace tarnwick
