@@ -9,8 +9,8 @@ using namespace host;
 
 namespace tarnwick {
 
-void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
-  const int milliseconds = timeout ? static_cast<int>(std::ceil(*timeout * 1000.0)) : -1;
+void wait_for(std::span<pollfd> descriptors, double timeout) {
+  const int milliseconds = static_cast<int>(std::ceil(timeout * 1000.0));
   int ready;
   Py_BEGIN_ALLOW_THREADS;
   ready = poll(descriptors.data(), descriptors.size(), milliseconds);
@@ -22,11 +22,6 @@ void wait_for(std::span<pollfd> descriptors, std::optional<double> timeout) {
   }
   for (pollfd& descriptor : descriptors) descriptor.revents = 0;
   check_signals();
-}
-
-bool can_be_read(int descriptor) {
-  pollfd end{descriptor, POLLIN, 0};
-  return poll(&end, 1, 0) > 0;
 }
 
 }  // namespace tarnwick
