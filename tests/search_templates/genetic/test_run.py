@@ -67,8 +67,7 @@ class Search:
             "_improvement_terminal_ends_search": self.ends_search,
             "score_candidate": lambda result, **_: float(name_of(result)),
         }.items():
-            monkeypatch.setattr(genetic, name, function, raising=False)
-        stand_in(monkeypatch)
+            monkeypatch.setattr(genetic, name, function)
 
     def record_search_run_metrics(self, **metrics):
         self.metrics.append(metrics)
@@ -126,28 +125,6 @@ class Search:
     def ends_search(self, reason):
         self.rounds_ended.append(reason)
         return reason in genetic._SEARCH_TERMINAL_IMPROVEMENT_REASONS
-
-
-def stand_in(monkeypatch):
-    def annotate(results, *, start_index, improvement_depth, improvements=None):
-        for index, result in enumerate(results):
-            result |= {
-                "candidate_index": start_index + index,
-                "improvement_depth": improvement_depth,
-            }
-
-    for name, function in {
-        "_annotate_candidate_results": annotate,
-        "_elapsed_candidate_seconds": lambda results: 0.5 * len(results),
-        "_improvement_terminal_exhausts_near_misses": lambda reason, *_: reason is not None,
-        "_tarnwick_error_is_search_fatal": lambda error: error.terminal_reason
-        in ("process_priority_failed", "memory_budget_exceeded")
-        or error.candidate_index is None,
-        "_tarnwick_error_results": lambda batch, error: [
-            {"graph": graph, "passes": False} for graph in batch
-        ],
-    }.items():
-        monkeypatch.setattr(genetic, name, function, raising=False)
 
 
 @pytest.mark.parametrize(

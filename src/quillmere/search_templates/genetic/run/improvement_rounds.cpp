@@ -1,27 +1,23 @@
 #include "run/improvement_rounds.hpp"
 
+#include "repair/repair.hpp"
+
 using namespace host;
 
 namespace genetic {
 
 namespace {
 
-const Global source_pool{"_improvement_source_pool"};
-const Global derive_improvement_batch{"_derive_improvement_batch"};
-const Global annotate_results{"_annotate_candidate_results"};
-const Global has_reaction_failure{"_has_reaction_failure"};
-const Global is_improved_result{"_is_improved_result"};
-
 bool any_repairable(Ref results) {
   for (const Object& result : iterate(results))
-    if (has_reaction_failure(result).truth()) return true;
+    if (has_reaction_failure(result)) return true;
   return false;
 }
 
 bool any_improved(Ref results, Ref improvements) {
   const Py_ssize_t pairs = std::min(results.size(), improvements.size());
   for (Py_ssize_t i = 0; i < pairs; ++i)
-    if (is_improved_result(results.item(i), improvements.item(i).item("source_result"_n)).truth())
+    if (is_improved_result(results.item(i), improvements.item(i).item("source_result"_n)))
       return true;
   return false;
 }
@@ -44,8 +40,8 @@ Evaluated evaluate_round(Run& run, Generation& generation, Ref improvements) {
   Evaluated evaluated = evaluate(run, graphs);
   ++generation.round_count;
   ++run.improvement_round_count;
-  annotate_results(evaluated.results, "start_index"_k = generation.results.size(),
-                   "improvement_depth"_k = generation.round_count, "improvements"_k = improvements);
+  annotate_candidate_results(evaluated.results, to_object(generation.results.size()),
+                             to_object(generation.round_count), improvements);
   take_in(run, evaluated);
   generation.improvement_count += evaluated.results.size();
   generation.results.call("extend"_n, evaluated.results);
@@ -69,8 +65,8 @@ Object run_improvement_rounds(Run& run, Generation& generation, Object latest, R
 
   for (;;) {
     if (is_set(stop_event)) return "stopped"_n;
-    const Object sources =
-        source_pool(run.context, generation.results, latest, run.config.attr("_batch_size"_n));
+    const Object sources = improvement_source_pool(run.context, generation.results, latest,
+                                                   run.config.attr("_batch_size"_n));
     if (no_round_left()) return any_repairable(sources) ? "max_improvement_rounds"_n : None;
     if (no_candidate_left()) return any_repairable(sources) ? "max_improvement_candidates"_n : None;
 

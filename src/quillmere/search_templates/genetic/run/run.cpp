@@ -1,6 +1,8 @@
 #include "run/run.hpp"
 
 #include "breeding/breeding.hpp"
+#include "evaluation/evaluation.hpp"
+#include "repair/repair.hpp"
 #include "run/improvement_rounds.hpp"
 #include "run/state.hpp"
 
@@ -9,12 +11,6 @@ using namespace host;
 namespace genetic {
 
 namespace {
-
-const Global parallel_evaluation_workers{"_parallel_evaluation_workers"};
-const Global annotate_results{"_annotate_candidate_results"};
-const Global near_miss_parents{"_select_actionable_near_miss_parents"};
-const Global exhausts_near_misses{"_improvement_terminal_exhausts_near_misses"};
-const Global ends_search{"_improvement_terminal_ends_search"};
 
 Object current_stop_event(const Run& run) { return run.context.attr_or("_stop_event"_n, None); }
 
@@ -65,11 +61,11 @@ void choose_parents(Run& run, const Generation& generation, Ref terminal_reason)
     return;
   }
 
-  const Object parents =
-      near_miss_parents(run.context, generation.results, run.config.attr("_batch_size"_n));
-  if (parents.truth() &&
-      !exhausts_near_misses(terminal_reason, generation.improvement_count, generation.round_count)
-           .truth()) {
+  const Object parents = select_actionable_near_miss_parents(run.context, generation.results,
+                                                             run.config.attr("_batch_size"_n));
+  if (parents.truth() && !improvement_terminal_exhausts_near_misses(
+                             terminal_reason, to_object(generation.improvement_count),
+                             to_object(generation.round_count))) {
     run.prior_results = parents;
     run.force_restart = false;
     run.stagnant_batches = 0;
@@ -105,7 +101,7 @@ bool run_generation(Run& run) {
 
   const Evaluated evaluated = evaluate(run, graphs);
   if (evaluated.error) run.force_restart = true;
-  annotate_results(evaluated.results, "start_index"_k = 0, "improvement_depth"_k = 0);
+  annotate_candidate_results(evaluated.results, "start_index"_k = 0, "improvement_depth"_k = 0);
   take_in(run, evaluated);
   if (is_set(stop_event)) return false;
 
@@ -116,7 +112,7 @@ bool run_generation(Run& run) {
 
   const Object stop_event_now = current_stop_event(run);
   if (is_set(stop_event_now)) terminal_reason = "stopped"_n;
-  if (ends_search(terminal_reason).truth()) {
+  if (improvement_terminal_ends_search(terminal_reason)) {
     record_run_metrics(run, terminal_reason);
     return false;
   }

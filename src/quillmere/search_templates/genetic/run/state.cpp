@@ -1,5 +1,7 @@
 #include "run/state.hpp"
 
+#include "evaluation/evaluation.hpp"
+#include "repair/repair.hpp"
 #include "run/run_metrics.hpp"
 
 using namespace host;
@@ -9,12 +11,6 @@ namespace genetic {
 namespace {
 
 const Global batch_evaluator{"_tarnwick"};
-const Global evaluate_candidate_batch{"_evaluate_candidate_batch"};
-const Global is_search_fatal{"_tarnwick_error_is_search_fatal"};
-const Global error_results{"_tarnwick_error_results"};
-const Global record_in_parent{"_record_candidate_results_in_parent"};
-const Global submit{"_submit_submittable_candidates"};
-const Global elapsed_seconds{"_elapsed_candidate_seconds"};
 
 bool is_priority_failure(Ref reason) {
   return reason.equals(batch_evaluator.get().attr("TERMINAL_PROCESS_PRIORITY_FAILED"_n));
@@ -52,24 +48,24 @@ Evaluated evaluate(Run& run, Ref graphs) {
   } catch (const Error&) {
     const Caught error;
     if (!error.is(batch_evaluator.get().attr("ProcessEvaluationError"_n))) error.rethrow();
-    if (is_search_fatal(error.value()).truth()) {
+    if (tarnwick_error_is_search_fatal(error.value())) {
       const Object reason = count_failures(run, error.value());
       if (!is_priority_failure(reason)) record_run_metrics(run, reason);
       error.rethrow();
     }
-    return {error_results(graphs, error.value()), error.value()};
+    return {tarnwick_error_results(graphs, error.value()), error.value()};
   }
 }
 
 void keep(const Run& run, Ref results) {
-  record_in_parent(run.context, results);
-  submit(run.context, results);
+  record_candidate_results_in_parent(run.context, results);
+  submit_submittable_candidates(run.context, results);
 }
 
 void take_in(Run& run, const Evaluated& evaluated) {
   keep(run, evaluated.results);
   run.candidate_count += evaluated.results.size();
-  run.elapsed_simulation_seconds += to_double(elapsed_seconds(evaluated.results));
+  run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));
   if (evaluated.error) count_failures(run, evaluated.error);
 }
 
