@@ -1,20 +1,19 @@
 """Searches a made-up market for trading signals and shows the best."""
 
 import argparse
-import random
 import signal
 import sys
 import threading
+from pathlib import Path
 
-from quillmere.search_templates.tarnwick import ProcessEvaluationError
+from quillmere.search_templates.halvaric import halvaric
 
+from . import genetic_search, random_search
 from .backtester import Backtester
 from .context import SearchContext
 from .market import make_market
-from .report import Progress, print_best
-from .search import NothingToDraw, Search
 
-BATCH_SIZE = 300
+DATA_DIR = Path(__file__).parents[2] / "build" / "search"
 
 
 def positive(text: str) -> int:
@@ -28,36 +27,37 @@ def main() -> int:
     parser = argparse.ArgumentParser(prog="local_search", description=__doc__)
     parser.add_argument("--seed", type=int, default=1, help="of the market and of the search")
     parser.add_argument(
-        "--batches", type=positive, default=10, help=f"of {BATCH_SIZE} random signals"
+        "--workers", type=positive, help="processes (default: one for each processor)"
     )
     parser.add_argument(
-        "--workers", type=positive, help="processes (default: one for each processor)"
+        "--graphs", type=positive, default=500, help="how many signals are evaluated"
+    )
+    parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
+    parser.add_argument(
+        "--random", action="store_true", help="for comparison: only draw signals, keep no record"
+    )
+    parser.add_argument(
+        "--batches",
+        type=positive,
+        default=10,
+        help=f"of {random_search.BATCH_SIZE} signals each, with --random",
     )
     options = parser.parse_args()
 
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
 
-    # The template draws from Python's shared generator.
-    random.seed(options.seed)
-    backtester = Backtester(make_market(options.seed))
-    search = Search(
-        SearchContext(backtester), backtester, workers=options.workers, stop_requested=stop.is_set
-    )
+    market = make_market(options.seed)
+    if next(halvaric(SearchContext(Backtester(market))), None) is None:
+        print("No signal can be drawn from this vocabulary in this era.", file=sys.stderr)
+        return 1
 
-    failure = None
-    progress = Progress(options.batches)
-    try:
-        for _ in range(options.batches):
-            search.run_batch(BATCH_SIZE, progress.evaluated)
-            progress.batch_is_over(search.signals.values())
-            if stop.is_set():
-                break
-    except (NothingToDraw, ProcessEvaluationError) as error:
-        failure = f"The search ended early: {error}"
-    progress.close()
-
-    print_best(search.signals.values())
+    if options.random:
+        failure = random_search.run(market, options.seed, options.workers, options.batches, stop)
+    else:
+        failure = genetic_search.run(
+            market, options.seed, options.workers, options.graphs, options.data_dir, stop
+        )
     if failure:
         print(failure, file=sys.stderr)
     return 1 if failure else 0

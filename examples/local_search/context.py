@@ -20,7 +20,7 @@ class SearchContext:
     def __init__(self, backtester: Backtester):
         self.era_config = EraConfig()
         self.max_depth = self.era_config.max_depth + 1  # a repair adds a level
-        self.thresholds = {"sharpe_min": 10.0, "turnover_max": 0.1, "max_weight_max": 0.06}
+        self.thresholds = backtester.thresholds
         self.vocabulary = {
             "functions": [rotation.vocabulary_entry() for rotation in ROTATIONS.values()],
             "features": [

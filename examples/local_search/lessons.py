@@ -22,7 +22,7 @@ class Analytics:
 
 
 def learn(signals: Collection[Signal]) -> Analytics:
-    good = [signal for signal in signals if signal.stats.sharpe > GOOD_SHARPE]
+    good = [signal for signal in signals if signal.sharpe > GOOD_SHARPE]
     if not good:
         return Analytics([])
     average = len(good) / len(signals)

@@ -4,11 +4,9 @@ All it writes goes into the SQLite file of the search tracker: the attempts, and
 for each evaluation, each signal to submit and each report of the run's metrics.
 """
 
-import sqlite3
 import threading
 import time
-from collections.abc import Iterator
-from contextlib import closing, contextmanager
+from collections.abc import Callable
 from pathlib import Path
 from types import SimpleNamespace
 from uuid import uuid4
@@ -30,6 +28,7 @@ CREATE TABLE IF NOT EXISTS evaluations (
     passed INTEGER NOT NULL,
     rejection_reason TEXT,
     sharpe REAL,
+    unseen_sharpe REAL,
     elapsed_seconds REAL
 );
 CREATE TABLE IF NOT EXISTS submission_queue (
@@ -53,16 +52,18 @@ class RecordingContext(SearchContext):
         *,
         workers: int = 1,
         stop: threading.Event | None = None,
+        on_record: Callable[[bool, Stats | None], None] = lambda passed, stats: None,
     ):
         super().__init__(backtester)
-        self._file = Path(data_dir) / TRACKER_FILE
+        self._on_record = on_record
+        self.file = Path(data_dir) / TRACKER_FILE
         self._tracker = SearchTracker(data_dir)
         self._product_run_id = uuid4().hex
         self._era_config = self.era_config
         self._era_number = 1
         self._market_id = 1
         self._attempt_expected_columns = COLUMNS
-        self.thresholds = self._thresholds = backtester.thresholds
+        self._thresholds = self.thresholds
         self._named_universe = "made-up market"
         self._signal_pool_name = "local"
         self._metaparameters = {}
@@ -79,7 +80,7 @@ class RecordingContext(SearchContext):
         self._last_evaluation_record = None
         self._evidence = {}
         self._activated_attempt = None
-        with self._open_file() as connection:
+        with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
 
     def _evaluate_for_template(self, graph: dict) -> dict:
@@ -158,6 +159,7 @@ class RecordingContext(SearchContext):
             passed=passed,
             rejection_reason=rejection_reason,
             sharpe=getattr(stats, "sharpe", None),
+            unseen_sharpe=getattr(stats, "unseen_sharpe", None),
             elapsed_seconds=expression_elapsed_seconds,
         )
         self._last_evaluation_record = {
@@ -169,6 +171,7 @@ class RecordingContext(SearchContext):
             "tracking_metric_kwargs": tracking,
             "recording_succeeded": True,
         }
+        self._on_record(passed, stats)
         return eval_id
 
     def _enqueue_deferred_submission_payload(self, payload: dict) -> None:
@@ -244,16 +247,11 @@ class RecordingContext(SearchContext):
             "failure_category": "expected_rejection",
         }
 
-    @contextmanager
-    def _open_file(self) -> Iterator[sqlite3.Connection]:
-        with closing(sqlite3.connect(self._file, timeout=30)) as connection, connection:
-            yield connection
-
     def _insert(self, table: str, **values) -> None:
         values["product_run_id"] = self._product_run_id
         names = ", ".join(values)
         places = ", ".join(f":{name}" for name in values)
-        with self._open_file() as connection:
+        with self._tracker.transaction() as connection:
             connection.execute(f"INSERT INTO {table} ({names}) VALUES ({places})", values)
 
 

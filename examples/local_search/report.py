@@ -1,44 +1,87 @@
 """What the search shows: how far it is, and in the end what it found."""
 
+import json
 import shutil
+import sqlite3
 import sys
+import time
 from collections.abc import Collection
+from contextlib import closing
+from pathlib import Path
 
+from .backtester import Stats
 from .signals import Signal, best, formula
 
 
+class _LiveLine:
+    """One line of a terminal that is written again and again; elsewhere there is none."""
+
+    def __init__(self):
+        self.exists = sys.stdout.isatty()
+
+    def show(self, text: str) -> None:
+        if self.exists:
+            # A wrapped line could not be rewritten. The cursor waits at its start, where a log line
+            # or the table then takes its place.
+            width = shutil.get_terminal_size().columns - 1
+            print(f"\r\x1b[K{text[:width]}", end="\r", flush=True)
+
+
 class Progress:
+    """One live line on a terminal, elsewhere a line for every 50 graphs."""
+
+    def __init__(self, wanted: int):
+        self._wanted = wanted
+        self._graphs = 0
+        self._passing = 0
+        self._best = 0.0
+        self._start = time.monotonic()
+        self._line = _LiveLine()
+
+    def show(self, passed: bool, stats: Stats | None) -> None:
+        self._graphs += 1
+        if passed:
+            self._passing += 1
+            self._best = max(self._best, stats.sharpe)
+        text = (
+            f"{self._graphs} of {self._wanted} graphs, {self._passing} passed, "
+            f"best Sharpe {self._best:.1f}, {time.monotonic() - self._start:.0f} s"
+        )
+        self._line.show(text)
+        if not self._line.exists and self._graphs % 50 == 0:
+            print(text, flush=True)
+
+    def is_complete(self) -> bool:
+        return self._graphs >= self._wanted
+
+    def close(self) -> None:
+        self._line.show("")
+
+
+class BatchProgress:
     """One live line on a terminal, elsewhere a line for each batch."""
 
     def __init__(self, batches: int):
         self._batches = batches
         self._batch = 1
         self._found = ""
-        self._live = sys.stdout.isatty()
+        self._line = _LiveLine()
 
     def evaluated(self, done: int, total: int) -> None:
-        if self._live:
-            self._rewrite_line(f"{self._title()}: {done} of {total} evaluated  {self._found}")
+        self._line.show(f"{self._title()}: {done} of {total} evaluated  {self._found}")
 
     def batch_is_over(self, signals: Collection[Signal]) -> None:
-        sharpe = max((signal.stats.sharpe for signal in signals), default=0.0)
+        sharpe = max((signal.sharpe for signal in signals), default=0.0)
         self._found = f"{len(signals)} signals so far, best Sharpe {sharpe:.1f}"
-        if not self._live:
+        if not self._line.exists:
             print(f"{self._title()}: {self._found}", flush=True)
         self._batch += 1
 
     def close(self) -> None:
-        if self._live:
-            self._rewrite_line("")
+        self._line.show("")
 
     def _title(self) -> str:
         return f"batch {self._batch} of {self._batches}"
-
-    def _rewrite_line(self, text: str) -> None:
-        # A wrapped line could not be rewritten. The cursor waits at its start, where a log line
-        # or the table then takes its place.
-        width = shutil.get_terminal_size().columns - 1
-        print(f"\r\x1b[K{text[:width]}", end="\r", flush=True)
 
 
 def print_best(signals: Collection[Signal]) -> None:
@@ -48,5 +91,28 @@ def print_best(signals: Collection[Signal]) -> None:
     print("\nThe best signals, by their Sharpe ratio over the minutes that the search has seen.")
     print("  seen  unseen  signal")
     for signal in best(signals):
-        stats = signal.stats
-        print(f"{stats.sharpe:6.1f}  {stats.unseen_sharpe:6.1f}  {formula(signal.graph)}")
+        print(f"{signal.sharpe:6.1f}  {signal.unseen_sharpe:6.1f}  {formula(signal.graph)}")
+
+
+def print_record(file: Path, run_id: str) -> None:
+    """What one run has left in the record."""
+    with closing(sqlite3.connect(file)) as connection:
+        graphs = connection.execute(
+            "SELECT graph_json, sharpe, unseen_sharpe, passed FROM evaluations"
+            " WHERE product_run_id = ?",
+            [run_id],
+        ).fetchall()
+        (queued,) = connection.execute(
+            "SELECT COUNT(*) FROM submission_queue WHERE product_run_id = ?", [run_id]
+        ).fetchone()
+    passing = [
+        Signal(json.loads(graph), sharpe, unseen_sharpe)
+        for graph, sharpe, unseen_sharpe, passed in graphs
+        if passed
+    ]
+    if passing:
+        print_best(passing)
+    else:
+        print("No signal has passed the gates yet.")
+    print(f"\n{len(graphs)} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
+    print(f"The record: {file}")

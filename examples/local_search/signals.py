@@ -3,13 +3,14 @@
 from collections.abc import Iterable, Iterator
 from dataclasses import dataclass
 
-from .backtester import Stats
-
 
 @dataclass(frozen=True)
 class Signal:
+    """Its Sharpe ratios are those over the minutes that rank it, and over those after them."""
+
     graph: dict
-    stats: Stats
+    sharpe: float
+    unseen_sharpe: float
 
 
 def formula(node: dict) -> str:
@@ -26,10 +27,15 @@ def names(node: dict, kind: str) -> Iterator[str]:
         yield from names(child, kind)
 
 
+def _shortest_first(signal: Signal) -> tuple[int, str]:
+    text = formula(signal.graph)
+    return len(text), text
+
+
 def best(signals: Iterable[Signal], count: int = 10) -> list[Signal]:
     """The highest Sharpe first. Of signals that come to the same, the shortest formula stays."""
     distinct = {}
-    for signal in sorted(signals, key=lambda signal: len(formula(signal.graph))):
-        result = round(signal.stats.sharpe, 1), round(signal.stats.unseen_sharpe, 1)
+    for signal in sorted(signals, key=_shortest_first):
+        result = round(signal.sharpe, 1), round(signal.unseen_sharpe, 1)
         distinct.setdefault(result, signal)
-    return sorted(distinct.values(), key=lambda signal: -signal.stats.sharpe)[:count]
+    return sorted(distinct.values(), key=lambda signal: -signal.sharpe)[:count]

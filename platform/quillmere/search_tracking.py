@@ -95,11 +95,14 @@ class SearchTracker:
         """Nothing stays open between calls."""
 
     @contextmanager
-    def _connection(self) -> Iterator[sqlite3.Connection]:
+    def transaction(self) -> Iterator[sqlite3.Connection]:
+        """What it writes survives the end of this process, however it ends, but perhaps not a power
+        failure: waiting for the disk takes longer than most backtests.
+        """
         connection = sqlite3.connect(Path(self._data_dir) / TRACKER_FILE, timeout=30)
         connection.row_factory = sqlite3.Row
         try:
-            connection.executescript(SCHEMA)
+            connection.executescript(f"PRAGMA synchronous = OFF; {SCHEMA}")
             with connection:
                 yield connection
         finally:
@@ -138,7 +141,7 @@ class SearchTracker:
         }
         names = ", ".join(attempt)
         values = ", ".join(f":{name}" for name in attempt)
-        with self._connection() as connection:
+        with self.transaction() as connection:
             connection.execute(
                 f"INSERT INTO simulation_attempts (ordinal, {names}) SELECT"
                 f" COALESCE(MAX(ordinal), 0) + 1, {values} FROM simulation_attempts"
@@ -187,7 +190,7 @@ class SearchTracker:
 
     def _update_open_attempt(self, attempt_id: str, values: dict[str, Any]) -> None:
         assignments = ", ".join(f"{name} = :{name}" for name in values)
-        with self._connection() as connection:
+        with self.transaction() as connection:
             changed = connection.execute(
                 f"UPDATE simulation_attempts SET {assignments}"
                 " WHERE attempt_id = :attempt_id AND finalized_at IS NULL",
@@ -200,7 +203,7 @@ class SearchTracker:
         """The latest attempts, newest first, each with its transmissions."""
         limit = calderun.validate_attempt_read_limit(limit)
         latest = "FROM simulation_attempts ORDER BY rowid DESC LIMIT ?"
-        with self._connection() as connection:
+        with self.transaction() as connection:
             connection.execute("BEGIN")  # both reads see the same attempts
             rows = connection.execute(
                 f"SELECT {', '.join(calderun.ATTEMPT_READ_COLUMNS)} {latest}", (limit,)
@@ -225,7 +228,7 @@ class SearchTracker:
             **evidence,
         }
         updates = ", ".join(f"{name} = COALESCE(excluded.{name}, {name})" for name in values)
-        with self._connection() as connection:
+        with self.transaction() as connection:
             written = connection.execute(
                 f"INSERT INTO submissions ({', '.join(values)})"
                 f" VALUES ({', '.join(f':{name}' for name in values)})"

@@ -2,13 +2,14 @@
 
 import os
 import random
+import resource
 import signal
 import subprocess
 import sys
 
 import numpy as np
 import pytest
-from local_search import context, search
+from local_search import context, random_search
 from local_search.__main__ import main
 from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
@@ -16,6 +17,7 @@ from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
 from local_search.signals import best
 from processes import live_members
+from search_record import rows
 
 SEED = 5
 
@@ -23,23 +25,23 @@ SEED = 5
 def find_signals(*, lean=LEAN, batches=4, size=300, workers=4):
     random.seed(SEED)
     backtester = Backtester(make_market(SEED, lean=lean))
-    found = search.Search(SearchContext(backtester), backtester, workers=workers)
+    found = random_search.Search(SearchContext(backtester), backtester, workers=workers)
     for _ in range(batches):
         found.run_batch(size, lambda done, total: None)
     return list(found.signals.values())
 
 
 def share_of_good(signals):
-    return sum(signal.stats.sharpe > GOOD_SHARPE for signal in signals) / len(signals)
+    return sum(signal.sharpe > GOOD_SHARPE for signal in signals) / len(signals)
 
 
 @pytest.mark.whole_search
 def test_finds_the_planted_effect_and_learns(monkeypatch):
     signals = find_signals()
-    assert best(signals)[0].stats.unseen_sharpe > 25.0
-    assert best(find_signals(lean=0.0))[0].stats.unseen_sharpe < 10.0
+    assert best(signals)[0].unseen_sharpe > 25.0
+    assert best(find_signals(lean=0.0))[0].unseen_sharpe < 10.0
 
-    monkeypatch.setattr(search, "learn", lambda signals: None)
+    monkeypatch.setattr(random_search, "learn", lambda signals: None)
     assert share_of_good(signals) > 1.5 * share_of_good(find_signals())
 
 
@@ -85,23 +87,55 @@ def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):
     monkeypatch.setattr(sys, "argv", ["local_search"])
     monkeypatch.setattr(signal, "signal", lambda *_: None)
     assert main() == 1
-    assert "no signal can be drawn" in capsys.readouterr().err
+    assert "No signal can be drawn" in capsys.readouterr().err
 
 
-def test_ctrl_c_shows_the_best_so_far_and_leaves_no_process():
-    run = subprocess.Popen(
-        [sys.executable, "-m", "local_search", "--batches", "1000", "--workers", "2"],
+def start_search(*options, **settings):
+    return subprocess.Popen(
+        [sys.executable, "-m", "local_search", "--workers", "2", *options],
         env={**os.environ, "PYTHONPATH": os.pathsep.join(sys.path)},
         stdout=subprocess.PIPE,
+        stderr=subprocess.PIPE,
         text=True,
         start_new_session=True,
+        **settings,
     )
+
+
+@pytest.mark.parametrize(
+    ("options", "first_line", "end"),
+    [
+        (["--graphs", "100000", "--data-dir"], "50 of 100000 graphs", " wait for submission.\n"),
+        (["--random", "--batches", "1000", "--data-dir"], "batch 1 of 1000", "unseen  signal\n"),
+    ],
+)
+def test_ctrl_c_shows_the_best_so_far_and_leaves_no_process(tmp_path, options, first_line, end):
+    run = start_search(*options, tmp_path)
     try:
-        assert run.stdout.readline().startswith("batch 1 of 1000")
+        assert run.stdout.readline().startswith(first_line)
         os.killpg(run.pid, signal.SIGINT)
         rest, _ = run.communicate(timeout=30)
         assert run.returncode == 0
-        assert "unseen  signal\n" in rest
+        assert end in rest
         assert live_members(run.pid, os.getsid) == []
     finally:
         run.kill()
+
+
+def test_a_record_that_cannot_be_kept_ends_the_search(tmp_path):
+    (tmp_path / "file").touch()
+    run = start_search("--data-dir", tmp_path / "file")
+    shown, error = run.communicate(timeout=30)
+    assert (run.returncode, shown) == (1, "")
+    assert error.startswith(f"No record can be kept in {tmp_path / 'file'}: ")
+
+    def limit_files():
+        resource.setrlimit(resource.RLIMIT_FSIZE, (200_000, 200_000))
+
+    run = start_search("--data-dir", tmp_path, preexec_fn=limit_files)
+    shown, error = run.communicate(timeout=60)
+    assert run.returncode == 1
+    assert f"The record: {tmp_path}" in shown
+    assert error.startswith("The search ended early: ")
+    assert live_members(run.pid, os.getsid) == []
+    assert rows(tmp_path, "SELECT * FROM run_metrics") == []

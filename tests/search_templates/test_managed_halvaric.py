@@ -5,7 +5,6 @@ import multiprocessing
 import os
 import random
 import signal
-import sqlite3
 import threading
 import time
 from itertools import islice
@@ -16,9 +15,9 @@ from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from processes import wait_until
+from search_record import rows
 
 from quillmere.search_templates import halvaric
-from quillmere.search_tracking import TRACKER_FILE
 
 
 class WatchedBacktester(Backtester):
@@ -35,13 +34,6 @@ class WatchedBacktester(Backtester):
             begun = log.tell()
         self._watch(begun, graph)
         return super().run_backtest(graph)
-
-
-def rows(directory, query):
-    with sqlite3.connect(directory / TRACKER_FILE) as connection:
-        found = connection.execute(query).fetchall()
-    connection.close()
-    return found
 
 
 def metrics(directory):

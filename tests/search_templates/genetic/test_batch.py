@@ -6,7 +6,6 @@ import os
 import signal
 import sqlite3
 import time
-from contextlib import suppress
 from dataclasses import replace
 from pathlib import Path
 
@@ -15,7 +14,8 @@ import pytest
 from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
-from processes import read_stat, wait_until
+from processes import open_files, read_stat, wait_until
+from search_record import rows
 
 from quillmere.search_templates import _attempt_markers, genetic, tarnwick
 from quillmere.search_tracking import TRACKER_FILE
@@ -81,22 +81,6 @@ def make_context(directory, script, workers):
     return RecordingContext(ScriptedBacktester(directory, script), directory, workers=workers)
 
 
-def rows(directory, query):
-    with sqlite3.connect(directory / TRACKER_FILE) as connection:
-        found = connection.execute(query).fetchall()
-    connection.close()
-    return found
-
-
-def open_files():
-    """What the descriptors lead to, except the one that lists them."""
-    found = set()
-    for descriptor in os.listdir("/proc/self/fd"):
-        with suppress(OSError):
-            found.add(os.readlink(f"/proc/self/fd/{descriptor}"))
-    return found
-
-
 def reasons(results):
     return [next(iter(result["failures"]), None) for result in results]
 
@@ -110,14 +94,14 @@ def test_a_batch_survives_its_candidates(tmp_path):
     }
     context = make_context(tmp_path, script, workers=4)
     graphs = [graph(number) for number in range(12)]
-    before = open_files()
+    before, markers = open_files(), dict(_attempt_markers._open_markers)
     results = genetic._evaluate_candidate_batch(context, graphs, 4.0)
 
     assert [result["graph"] for result in results] == graphs
     failed = {1: "worker_failed", 4: "worker_failed", 6: "worker_timeout"}
     assert reasons(results) == [failed.get(number) for number in range(12)]
     assert multiprocessing.active_children() == [] and context._worker_processes == []
-    assert _attempt_markers._open_markers == {}
+    assert _attempt_markers._open_markers == markers
     assert open_files() - before == {str(tmp_path / "worker.lock")}  # that of the tracker
 
     for _ in range(2):

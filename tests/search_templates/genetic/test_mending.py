@@ -5,6 +5,7 @@ import os
 import random
 import subprocess
 import sys
+import threading
 from dataclasses import asdict
 
 import numpy as np
@@ -12,10 +13,12 @@ import pytest
 from local_search import market
 from local_search.backtester import Backtester, broken_gates
 from local_search.context import SearchContext
+from local_search.genetic_search import GATES
 
 from quillmere.search_templates import _engine, genetic, tarnwick
 
 LIMITS = {"turnover_max": 0.4, "max_weight_max": 0.3, "delta_exposure_max": 0.3, "sharpe_min": 10.0}
+STRICT_LIMITS = {"sharpe_min": 10.0, "turnover_max": 0.1, "max_weight_max": 0.06}
 
 
 def broken_reasons(context, stats):
@@ -33,6 +36,7 @@ def as_result(context, graph, stats, index=0):
         "stats": stats,
         "sharpe": stats.sharpe,
         "quality_score": stats.sharpe,
+        "correlation": stats.correlation,
         "candidate_index": index,
     }
 
@@ -60,9 +64,8 @@ def make_four_ways_to_fail():
 
 
 def test_each_kind_of_failure_is_mended():
-    backtester = Backtester(make_four_ways_to_fail(), neutral=False)
+    backtester = Backtester(make_four_ways_to_fail(), neutral=False, thresholds=LIMITS)
     context = SearchContext(backtester)
-    context.thresholds = LIMITS
     broken = {
         "hasty": "turnover_exceeded",
         "peaked": "max_weight_exceeded",
@@ -107,11 +110,11 @@ def texts_of_another_process(results):
         from local_search.backtester import Backtester
         from local_search.context import SearchContext
         from quillmere.search_templates import genetic
-        results = json.load(sys.stdin)
+        limits, results = json.load(sys.stdin)
         for result in results:
             result["stats"] = SimpleNamespace(**result["stats"])
         batch = genetic._derive_improvement_batch(
-            SearchContext(Backtester(None)),
+            SearchContext(Backtester(None, thresholds=limits)),
             results, set(), max_depth=None, remaining_candidates=None
         )
         print(json.dumps([
@@ -120,7 +123,7 @@ def texts_of_another_process(results):
     """
     done = subprocess.run(
         [sys.executable, "-c", script],
-        input=json.dumps([{**result, "stats": asdict(result["stats"])} for result in results]),
+        input=json.dumps([STRICT_LIMITS, results], default=asdict),
         env={**os.environ, "PYTHONPATH": os.pathsep.join(sys.path), "PYTHONHASHSEED": "7"},
         stdout=subprocess.PIPE,
         text=True,
@@ -132,7 +135,7 @@ def texts_of_another_process(results):
 
 @pytest.mark.whole_search
 def test_repairs_pass_far_more_often_than_random_graphs():
-    context = SearchContext(Backtester(market.make_market(4)))
+    context = SearchContext(Backtester(market.make_market(4), thresholds=STRICT_LIMITS))
     rng = random.Random(4)
     seen = set()
     drawn, passed, nearly, mended = 0, 0, 0, 0
@@ -168,3 +171,32 @@ def test_repairs_pass_far_more_often_than_random_graphs():
             }
         )
     assert mended / nearly >= 5 * max(passed, 1) / drawn
+
+
+def distinct_passing(results):
+    """Signals that come to the same count once."""
+    return len({result["stats"].sharpe for result in results if result["passes"]})
+
+
+@pytest.mark.whole_search
+def test_a_search_finds_far_more_than_random_drawing(monkeypatch):
+    def evaluate_until_stopped(context, graphs, process_timeout_seconds):
+        results = evaluate(context, graphs)
+        found.extend(results)
+        if len(found) >= 512:
+            context._stop_event.set()
+        return results
+
+    monkeypatch.setattr(genetic, "_evaluate_candidate_batch", evaluate_until_stopped)
+    for name in ("_record_candidate_results_in_parent", "_submit_submittable_candidates"):
+        monkeypatch.setattr(genetic, name, lambda context, results: None)
+    context = SearchContext(Backtester(market.make_market(1), thresholds=GATES))
+    context._stop_event = threading.Event()
+    found = []
+    template = genetic.with_config()
+    template._store_rng_state(random.Random(1))
+    template(context)
+
+    drawn = genetic._fresh_random_candidates(context, 600, random.Random(1))
+    drawn = evaluate(context, genetic._deduplicate_graphs(drawn)[:512])
+    assert distinct_passing(found[:512]) >= 2 * distinct_passing(drawn) > 0

@@ -1,5 +1,7 @@
-"""The search: draw random signals, evaluate them in worker processes, learn, draw again."""
+"""The random search: draw signals, evaluate them in worker processes, learn, draw again."""
 
+import random
+import threading
 from collections.abc import Callable
 from itertools import islice
 
@@ -7,6 +9,7 @@ from quillmere.search_templates.halvaric import halvaric
 from quillmere.search_templates.tarnwick import (
     CandidateEvaluation,
     ProcessEvaluationConfig,
+    ProcessEvaluationError,
     ProcessEvaluationResult,
     evaluate_candidate_batch,
 )
@@ -14,11 +17,35 @@ from quillmere.search_templates.tarnwick import (
 from .backtester import Backtester, Stats
 from .context import SearchContext
 from .lessons import learn
+from .market import Market
+from .report import BatchProgress, print_best
 from .signals import Signal, formula
 
+BATCH_SIZE = 300
 
-class NothingToDraw(Exception):
-    """The template draws no signal at all. Its log says why."""
+
+def run(
+    market: Market, seed: int, workers: int | None, batches: int, stop: threading.Event
+) -> str | None:
+    """Searches until all batches are evaluated or `stop` is set; returns what went wrong."""
+    random.seed(seed)  # the template draws from Python's shared generator
+    backtester = Backtester(market)
+    search = Search(
+        SearchContext(backtester), backtester, workers=workers, stop_requested=stop.is_set
+    )
+    failure = None
+    progress = BatchProgress(batches)
+    try:
+        for _ in range(batches):
+            search.run_batch(BATCH_SIZE, progress.evaluated)
+            progress.batch_is_over(search.signals.values())
+            if stop.is_set():
+                break
+    except ProcessEvaluationError as error:
+        failure = f"The search ended early: {error}"
+    progress.close()
+    print_best(search.signals.values())
+    return failure
 
 
 class Search:
@@ -43,8 +70,6 @@ class Search:
     def run_batch(self, size: int, on_progress: Callable[[int, int], None]) -> None:
         """Draws `size` signals and evaluates the new ones among them."""
         drawn = {formula(graph): graph for graph in islice(self._graphs, size)}
-        if not drawn:
-            raise NothingToDraw("no signal can be drawn from this vocabulary in this era")
         new = [(text, graph) for text, graph in drawn.items() if text not in self.signals]
         results: dict[int, Stats] = {}
 
@@ -67,7 +92,7 @@ class Search:
             # Also what was complete when a batch failed; and in order, whichever worker was first.
             for index, stats in sorted(results.items()):
                 text, graph = new[index]
-                self.signals[text] = Signal(graph, stats)
+                self.signals[text] = Signal(graph, stats.sharpe, stats.unseen_sharpe)
         self._context.analytics = learn(self.signals.values())
 
     def _simulate(self, candidate: CandidateEvaluation) -> Stats:
