@@ -1,12 +1,13 @@
 """The parent's record of what workers attempt, and the worker's side of it."""
 
+import os
 import types
 from multiprocessing import get_context
 from types import SimpleNamespace
 
 import pytest
 
-from quillmere.search_templates import _engine, genetic
+from quillmere.search_templates import _engine, genetic, tarnwick
 
 GRAPH = {"type": "feature", "node": "close", "children": []}
 
@@ -353,3 +354,15 @@ def test_a_worker_keeps_its_hands_off_what_belongs_to_the_parent():
         "attempt_id": None,
         "parent_owned_attempt": False,
     }
+
+
+@pytest.mark.parametrize(
+    ("given", "number"), [({}, None), ({"n": None}, None), ({"n": "x"}, None), ({"n": "4"}, 4)]
+)
+def test_settings_of_the_workers(given, number):
+    usual = tarnwick.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
+    named = {"_n_jobs": given["n"], "_worker_memory_limit_bytes": given["n"]} if given else {}
+    context = SimpleNamespace(**named)
+    assert genetic._parallel_evaluation_requested_jobs(context) == (number or 1)
+    assert genetic._context_worker_memory_limit_bytes(context) == (number or usual)
+    assert genetic._parent_prefetch_chunk_size(context, 2) == min(number or 1, 2, os.cpu_count())

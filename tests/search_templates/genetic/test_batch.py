@@ -187,3 +187,10 @@ def test_a_cancelled_search_evaluates_nothing(tmp_path):
     assert genetic._evaluate_candidate_batch(None, []) == []
     context._stop_event.set()
     assert genetic._evaluate_candidate_batch(context, [graph(0)]) == []
+
+
+def test_a_graph_without_an_end_is_refused(tmp_path):
+    endless = graph(0)
+    endless["children"].append(endless)
+    with pytest.raises(RecursionError):
+        genetic._evaluate_candidate_batch(make_context(tmp_path, {}, workers=2), [endless])

@@ -70,8 +70,11 @@ using Candidates = std::vector<Candidate>;
 class BatchRun {
  public:
   BatchRun(Ref context, Ref graphs, Ref timeout) : context_(context), timeout_(timeout) {
-    for (const Object& graph : iterate(graphs))
+    for (const Object& graph : iterate(graphs)) {
+      // One that contains itself would keep the evaluator looking for its features for ever.
+      graph_data::walk(graph, [](Ref, const graph_data::Path&) {});
       remaining_.push_back({to_object(remaining_.size()), graph});
+    }
   }
 
   Object run() {
