@@ -188,7 +188,9 @@ class Reader {
       return Object::take(PyLong_FromString(digits.c_str(), nullptr, 10));
     }
     canonical_ = false;  // it may be, but there are many ways to write one number
-    const double real = PyOS_string_to_double(digits.c_str(), nullptr, nullptr);
+    double real = 0;
+    if (std::from_chars(start, at_, real).ec == std::errc{}) return to_object(real);
+    real = PyOS_string_to_double(digits.c_str(), nullptr, nullptr);  // beyond what a double holds
     if (real == -1.0 && PyErr_Occurred()) throw Error{};
     return to_object(real);
   }
