@@ -3,7 +3,7 @@
 from collections.abc import Mapping
 from dataclasses import dataclass
 from hashlib import sha256
-from typing import Any
+from typing import Any, NamedTuple
 
 from quillmere.persistence import ambrecott
 
@@ -15,8 +15,7 @@ class PreparedContributorEvent:
     payload_sha256: str
 
 
-@dataclass(frozen=True, slots=True)
-class FinalContributorEvent:
+class FinalContributorEvent(NamedTuple):
     instance_sequence: int
     final_envelope_bytes: bytes
     final_envelope_sha256: str

@@ -4,16 +4,16 @@ Whatever ends a transaction early, a full disk, a lost server or the operation i
 look like success: nothing is reported as stored before its COMMIT has been answered.
 """
 
-import ctypes
 import os
 import shutil
 import sqlite3
 import threading
 import time
 from collections.abc import Callable, Iterator, Sequence
-from contextlib import closing, contextmanager, suppress
+from contextlib import ExitStack, closing, contextmanager, suppress
 from pathlib import Path
 from typing import Any
+from weakref import WeakSet
 
 from quillmere.persistence import belvassor
 from quillmere.persistence.postgres_schema import POSTGRES_DDLS
@@ -27,6 +27,7 @@ Operation = Callable[[Any, str], Any]
 
 class _Thread(threading.local):
     databases: frozenset[str] = frozenset()  # with a unit of work open on this thread
+    fork: ExitStack  # what this thread keeps from working while it forks
 
 
 _thread = _Thread()
@@ -168,9 +169,13 @@ class Store(_Store):
         disk_policy: Any = None,
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
+        if _thread.databases:
+            raise RuntimeError("a Store cannot be opened inside a unit of work")
         Path(data_dir).mkdir(parents=True, exist_ok=True)
         self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
-        super().__init__(data_dir, self._db_path, disk_policy, free_usable_bytes)
+        with _opening:
+            super().__init__(data_dir, self._db_path, disk_policy, free_usable_bytes)
+            _sqlite_stores.add(self)
 
     def _connect(self) -> sqlite3.Connection:
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
@@ -244,13 +249,41 @@ class PostgresStore(_Store):
     _run_contributor_read = _Store._run_contributor_transaction
 
 
-def _leave_stores_to_parent() -> None:
-    """A forked process starts without runtimes: their threads and locks are its parent's."""
-    # Never freed here: closing an inherited connection could wait for a lock of SQLite that a
-    # thread of the parent held at the fork.
-    ctypes.pythonapi.Py_IncRef(ctypes.py_object(belvassor._CONTRIBUTOR_RUNTIME_REGISTRY))
+# --- forks ------------------------------------------------------------------------------
+#
+# SQLite notes for each process which locks it holds on a file. A forked process would inherit the
+# notes but not the locks: it could take the file for locked for ever, or write into a log that its
+# parent deletes. So no connection is open while a process forks; the next unit of work opens it.
+
+_opening = threading.Lock()
+_sqlite_stores: WeakSet[Store] = WeakSet()
+
+
+def _before_fork() -> None:
+    _thread.fork = ExitStack()
+    if _thread.databases:  # inside a unit of work: the new process can open no Store
+        return
+    _thread.fork.enter_context(_opening)
+    for store in [*_sqlite_stores]:
+        _thread.fork.enter_context(store._lock)
+        store._drop_connection()
+
+
+def _after_fork_in_parent() -> None:
+    _thread.fork.close()
+
+
+def _after_fork_in_child() -> None:
+    """Starts without runtimes, whose threads and locks are the parent's."""
+    global _opening
+    _opening = threading.Lock()
+    _sqlite_stores.clear()
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY = {}
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY_LOCK = threading.RLock()
 
 
-os.register_at_fork(after_in_child=_leave_stores_to_parent)
+os.register_at_fork(
+    before=_before_fork,
+    after_in_parent=_after_fork_in_parent,
+    after_in_child=_after_fork_in_child,
+)

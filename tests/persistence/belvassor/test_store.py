@@ -1,6 +1,7 @@
 """The Store reports as stored what is stored, whatever happens in between."""
 
 import threading
+import time
 from contextlib import suppress
 from multiprocessing import get_context
 
@@ -166,6 +167,39 @@ def test_a_forked_process_opens_a_store_of_its_own(place):
 
     assert in_child(work) == 0
     assert capture(store, event("c")).instance_sequences == (3,)
+
+
+def test_a_forked_store_outlives_its_parents(place):
+    """It must hold locks of its own, whatever its parent was doing at the fork."""
+    context = get_context("fork")
+    opened, closed = context.Event(), context.Event()
+    busy = threading.Event()
+
+    def work():
+        own = open_store(*place.arguments)
+        capture(own, event("b"))
+        opened.set()
+        assert closed.wait(60)
+        capture(own, event("c"))
+
+    def write(cursor, dialect):
+        set_author(cursor)
+        busy.set()
+        time.sleep(0.05)  # for the fork to begin meanwhile
+
+    store = place.open()
+    writer = threading.Thread(target=store._run_contributor_transaction, args=(write,))
+    writer.start()
+    assert busy.wait(60)
+    process = context.Process(target=work)
+    process.start()
+    writer.join(60)
+    assert opened.wait(60)
+    store.close()
+    closed.set()
+    process.join(60)
+    assert process.exitcode == 0
+    assert count_events(place.open()) == 2
 
 
 def test_a_closed_store_takes_nothing(store):
