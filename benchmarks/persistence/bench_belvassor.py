@@ -5,14 +5,37 @@ import time
 from tempfile import TemporaryDirectory
 
 from comparison import compare, report
-from contributor_store import capture, event, open_store
+from contributor_store import WALLET, capture, open_store
 from persistence import plain_capture
 from persistqueue import SQLiteQueue
 
 from quillmere.persistence.belvassor import persist_prepared_events
+from quillmere.persistence.contributor_capture_sources import (
+    ContributorSourceContext,
+    prepare_simulation_terminal,
+    utc_from_epoch,
+)
 
-GROUP, THREADS, SECONDS = 256, 64, 3
-PAYLOAD = {f"value_{number:02d}": number / 7 for number in range(60)}
+GROUP, THREADS, EACH = 256, 64, 100
+
+
+def simulated(number):
+    """The event of a simulation that has finished."""
+    columns = ("sharpe", "returns", "turnover", "drawdown", "delta_exposure", "max_weight")
+    return prepare_simulation_terminal(
+        context=ContributorSourceContext(WALLET, "one", "1.0"),
+        simulation_id=f"simulation-{number}",
+        graph={"type": "feature", "node": "close", "children": []},
+        resolved_config={},
+        era_number=3,
+        market_id="crypto",
+        evaluation_id=number,
+        completed_at_utc=utc_from_epoch(1.7e9 + number),
+        terminal_status="completed",
+        elapsed_seconds=number / 100,
+        summary_statistics={name: number / 7 for name in columns},
+        failure_classification=None,
+    )
 
 
 def rolled_back(connection, persist):
@@ -23,30 +46,20 @@ def rolled_back(connection, persist):
         connection.rollback()
 
 
-def seconds_each(put):
-    """From many threads that put one thing after another, each waiting until it is kept."""
-    end = time.perf_counter() + SECONDS
-    counts = []
-
-    def work(thread):
-        number = 0
-        while time.perf_counter() < end:
-            put(f"{thread}-{number}")
-            number += 1
-        counts.append(number)
-
-    threads = [threading.Thread(target=work, args=(number,)) for number in range(THREADS)]
+def seconds_each(put, shares):
+    """From one thread a share, which puts one thing after another and waits until it is kept."""
+    threads = [threading.Thread(target=lambda share=share: [*map(put, share)]) for share in shares]
     start = time.perf_counter()
     for thread in threads:
         thread.start()
     for thread in threads:
         thread.join()
-    return (time.perf_counter() - start) / sum(counts)
+    return (time.perf_counter() - start) / sum(map(len, shares))
 
 
 with TemporaryDirectory() as folder:
     store = open_store(folder)
-    events = tuple(event(number, payload=PAYLOAD) for number in range(GROUP))
+    events = tuple(map(simulated, range(GROUP)))
 
     def ours(cursor):
         result = persist_prepared_events(cursor, dialect="sqlite", prepared_events=events)
@@ -62,11 +75,14 @@ with TemporaryDirectory() as folder:
     )
 
     queue = SQLiteQueue(f"{folder}/queue", auto_commit=True, multithreading=True)
-    blob = events[0].metadata_bytes + events[0].payload_bytes
+    events = [simulated(number) for number in range(THREADS * EACH)]
+    blobs = [event.metadata_bytes + event.payload_bytes for event in events]
     report(
         f"one event after another from each of {THREADS} threads",
-        seconds_each(lambda record: capture(store, event(record, payload=PAYLOAD))),
-        seconds_each(lambda record: queue.put(blob)),
+        seconds_each(
+            lambda event: capture(store, event), [events[i::THREADS] for i in range(THREADS)]
+        ),
+        seconds_each(queue.put, [blobs[i::THREADS] for i in range(THREADS)]),
         target=3.5,
         name="persist-queue",
     )

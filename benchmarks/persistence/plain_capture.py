@@ -5,8 +5,6 @@ from hashlib import sha256
 
 from persistence.plain_receipts import canonical, strict_object
 
-from quillmere.persistence import contributor_events as contract
-
 IDENTITY = (
     "event_id",
     "event_type",
@@ -71,6 +69,26 @@ def check_prepared(event):
     return metadata, sha256(metadata_bytes + b"\0" + digest.encode()).hexdigest()
 
 
+def finalize(event, number):
+    envelope = b'{"instance_sequence":%d,"metadata":%b,"payload":%b,"payload_sha256":"%b"}' % (
+        number,
+        event.metadata_bytes,
+        event.payload_bytes,
+        event.payload_sha256.encode(),
+    )
+    return envelope, sha256(envelope).hexdigest()
+
+
+def check_final(envelope, digest, wallet, number):
+    require(isinstance(envelope, bytes) and len(envelope) <= 65536, "envelope is invalid")
+    require(HASH.fullmatch(digest) and sha256(envelope).hexdigest() == digest, "digest is wrong")
+    # As whoever receives it does: by the digest and what the envelope says of itself.
+    require(sha256(envelope).hexdigest() == digest, "digest is wrong")
+    claims = strict_object(envelope)
+    require(claims["metadata"]["wallet_address"] == wallet, "wallet is wrong")
+    require(claims["instance_sequence"] == number, "number changed")
+
+
 def next_number(cursor, wallet, instance):
     row = cursor.execute(READ_LANE, (wallet, instance)).fetchone()
     if row is None:
@@ -88,18 +106,8 @@ def persist_event(cursor, event):
     found = cursor.execute(FIND_EVENT, tuple(metadata[name] for name in key)).fetchall()
     require(not found, "only new events are compared")
     number = next_number(cursor, str(metadata["wallet_address"]), str(metadata["instance_id"]))
-    final = contract.finalize_contributor_event(event, instance_sequence=number)
-    envelope, digest = final.final_envelope_bytes, final.final_envelope_sha256
-    require(isinstance(envelope, bytes) and len(envelope) <= 65536, "envelope is invalid")
-    require(HASH.fullmatch(digest) and sha256(envelope).hexdigest() == digest, "digest is wrong")
-    require(final.payload_sha256 == event.payload_sha256, "payload changed")
-    require(final.payload_bytes == event.payload_bytes, "payload changed")
-    claims = contract.validate_final_envelope(
-        final_envelope_bytes=envelope,
-        final_envelope_sha256=digest,
-        authenticated_wallet=metadata["wallet_address"],
-    )
-    require(claims["instance_sequence"] == number, "number changed")
+    envelope, digest = finalize(event, number)
+    check_final(envelope, digest, metadata["wallet_address"], number)
     identity = tuple(metadata[name] for name in IDENTITY)
     values = (*identity, number, event.payload_sha256, fingerprint, digest, envelope)
     cursor.execute(INSERT_EVENT, values)

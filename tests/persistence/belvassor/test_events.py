@@ -111,7 +111,7 @@ def test_faults_of_a_final_event(store, monkeypatch, fault, error, message):
     def make_faulty(prepared, *, instance_sequence):
         if fault == "number":
             return finalize(prepared, instance_sequence=instance_sequence + 1)
-        return replace(finalize(prepared, instance_sequence=instance_sequence), **fault)
+        return finalize(prepared, instance_sequence=instance_sequence)._replace(**fault)
 
     with monkeypatch.context() as patch:
         patch.setattr(contributor_events, "finalize_contributor_event", make_faulty)

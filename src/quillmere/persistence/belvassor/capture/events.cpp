@@ -54,10 +54,8 @@ Object read_metadata(Ref metadata_bytes) {
 }
 
 Object fingerprint_of(Ref metadata_bytes, Ref payload_sha256) {
-  const Object hash = bound("hashlib"_n).call("sha256"_n, metadata_bytes);
-  hash.call("update"_n, Object::take(PyBytes_FromStringAndSize("\0", 1)));
-  hash.call("update"_n, payload_sha256.call("encode"_n, "ascii"_n));
-  return hash.call("hexdigest"_n);
+  return sha256_hex(Object::take(PyBytes_FromFormat(
+      "%s%c%s", PyBytes_AS_STRING(metadata_bytes.get()), 0, utf8(payload_sha256).data())));
 }
 
 using Identity = std::tuple<Object, Object, Object, Object, Object>;
