@@ -26,11 +26,17 @@ Operation = Callable[[Any, str], Any]
 
 
 class _Thread(threading.local):
-    databases: frozenset[str] = frozenset()  # with a unit of work open on this thread
+    works = False  # inside a unit of work
     fork: ExitStack  # what this thread keeps from working while it forks
 
 
 _thread = _Thread()
+
+
+def _refuse_nesting() -> None:
+    """What begins inside a unit of work would wait for that to end."""
+    if _thread.works:
+        raise RuntimeError("a unit of work is already open on this thread")
 
 
 class _Store:
@@ -42,11 +48,9 @@ class _Store:
     def __init__(
         self,
         data_dir: str | Path,
-        database: str,
         disk_policy: Any,
         free_usable_bytes: Callable[[], int] | None,
     ) -> None:
-        self._database = database
         self._disk_policy = disk_policy or belvassor.default_contributor_disk_reserve_policy()
         self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(data_dir).free)
         self._process = os.getpid()
@@ -125,8 +129,7 @@ class _Store:
     def _check_use(self) -> None:
         if os.getpid() != self._process:
             raise RuntimeError("a Store cannot be used in a process forked from its own")
-        if self._database in _thread.databases:
-            raise RuntimeError("a unit of work is already open on this thread")
+        _refuse_nesting()
         if self._closed:
             raise belvassor.ContributorPersistenceClosed("the Store is closed")
 
@@ -135,14 +138,14 @@ class _Store:
         """The connection for one unit of work; what is still open at its end is rolled back."""
         self._check_use()
         with self._lock:
+            self._check_use()  # it may have been closed meanwhile
             if self._connection is None:
                 self._connection = self._connect()
-            outer = _thread.databases
-            _thread.databases = outer | {self._database}
+            _thread.works = True
             try:
                 yield self._connection
             finally:
-                _thread.databases = outer
+                _thread.works = False
                 try:
                     self._connection.rollback()
                 except Exception:
@@ -169,12 +172,11 @@ class Store(_Store):
         disk_policy: Any = None,
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
-        if _thread.databases:
-            raise RuntimeError("a Store cannot be opened inside a unit of work")
+        _refuse_nesting()
         Path(data_dir).mkdir(parents=True, exist_ok=True)
         self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
         with _opening:
-            super().__init__(data_dir, self._db_path, disk_policy, free_usable_bytes)
+            super().__init__(data_dir, disk_policy, free_usable_bytes)
             _sqlite_stores.add(self)
 
     def _connect(self) -> sqlite3.Connection:
@@ -226,7 +228,7 @@ class PostgresStore(_Store):
     ) -> None:
         Path(data_dir).mkdir(parents=True, exist_ok=True)
         self._db_url = db_url
-        super().__init__(data_dir, db_url, disk_policy, free_usable_bytes)
+        super().__init__(data_dir, disk_policy, free_usable_bytes)
 
     def _connect(self) -> Any:
         import psycopg
@@ -261,11 +263,14 @@ _sqlite_stores: WeakSet[Store] = WeakSet()
 
 def _before_fork() -> None:
     _thread.fork = ExitStack()
-    if _thread.databases:  # inside a unit of work: the new process can open no Store
+    if _thread.works:  # and so it does in the new process, which can open no Store
         return
     _thread.fork.enter_context(_opening)
     for store in [*_sqlite_stores]:
         _thread.fork.enter_context(store._lock)
+        if store._connection is not None:
+            # Its log is read anew later; writing it into the file now would hold up the fork.
+            store._connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
         store._drop_connection()
 
 
