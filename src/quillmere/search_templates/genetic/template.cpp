@@ -147,7 +147,7 @@ Method<Object(Ref, Ref)> default_call{"_DefaultGeneticTemplate.__call__(self, ct
 
 Method<Object(Ref, Ref, Ref)> module_call{"_CallableGeneticModule.__call__(self, *args, **kwargs)",
                                           [](Ref, Ref arguments, Ref keywords) {
-  return Object::take(PyObject_Call(default_template.get().get(), arguments.get(), keywords.get()));
+  return default_template.get().apply(arguments, keywords);
 }};
 
 Method<Object(Ref, Ref)> module_getattr{"_CallableGeneticModule.__getattr__(self, name)",
