@@ -6,6 +6,8 @@ using namespace istrevane;
 
 HOST_MODULE(istrevane, "SDK-local telemetry for simulation-contract projection mismatches.") {
   for (const char* name : {"hashlib", "json", "time"}) module.imports(name);
+  for (const char* name : {"Any", "Callable", "Mapping", "Sequence"})
+    module.imports_from("typing", name);
   for (const char* name : {"AnomalyRecord", "Severity", "TelemetryRuntime"})
     module.imports_from("quillmere.telemetry.sdk", name);
 
