@@ -1,5 +1,7 @@
 #include "sql.hpp"
 
+#include "execute.hpp"
+
 namespace belvassor {
 
 Object Statement::in(Ref dialect) const {
@@ -34,9 +36,8 @@ Function<Object(Ref)> placeholder{"_placeholder(dialect: str) -> str", [](Ref di
 
 Function<Object(Ref, Ref, Ref)> execute{
     "_execute(cursor: Any, sql: str, params: Sequence[object]) -> Any",
-    [](Ref cursor, Ref sql, Ref params) -> Object {
-  const Object result = cursor.call("execute"_n, sql, to_tuple(params));
-  return result.is_none() ? Object{cursor} : result;
+    [](Ref cursor, Ref sql, Ref params) {
+  return database::execute(cursor, sql, to_tuple(params));
 }};
 
 Function<Object(Ref, Ref, Ref)> fetchone{
