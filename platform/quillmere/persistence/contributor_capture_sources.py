@@ -5,7 +5,7 @@ give the same bytes. So everything comes from the row itself, and only what neve
 """
 
 import math
-from collections.abc import Mapping
+from collections.abc import Mapping, Sequence
 from dataclasses import dataclass
 from datetime import UTC, datetime
 from hashlib import sha256
@@ -18,6 +18,7 @@ from quillmere.persistence.contributor_events import (
 )
 
 SCHEMA_VERSION = "quillmere-contributor-event/v1"
+_LONGEST_VALUE = 2048  # in bytes of JSON; the values of one event must stay below its limit
 
 
 @dataclass(frozen=True)
@@ -131,3 +132,89 @@ def prepare_simulation_terminal(
         "failure_classification": failure_classification,
     }
     return _prepare_simulation(context, simulation_id, terminal_status, completed_at_utc, payload)
+
+
+def _bounded(name: str, value: Any) -> tuple[str, Any]:
+    """A member of a payload; of a long value only the digest."""
+    if len(canonical_json_bytes(value)) > _LONGEST_VALUE:
+        return f"{name}_sha256", _digest(value)
+    return name, value
+
+
+def prepare_evaluation_bundle(
+    *,
+    context: ContributorSourceContext,
+    evaluation_source_id: str,
+    product_type: str,
+    graph: Mapping[str, Any],
+    metaparameters: Mapping[str, Any],
+    per_column_statistics: Mapping[str, Any] | None,
+    stats: Mapping[str, Any],
+    source: str,
+    tree_depth: int,
+    rotation_families: Sequence[Any],
+    is_correlation: float | None,
+    is_pnl_mi: float | None,
+    agent_is_pnl_mi: float | None,
+    era_number: int,
+    pool_name: str | None,
+    named_universe: str,
+    passed: bool,
+    submitted: bool,
+    elapsed_seconds: float | None,
+    rejection_code: str | None,
+    failure_reason: str | None,
+    referenced_signal_ids: Sequence[Any] | None,
+    signal_pool_name: str | None,
+    functions: Sequence[str],
+    features: Sequence[str],
+    function_families: Mapping[str, tuple[str | None, str | None]],
+    feature_families: Mapping[str, tuple[str | None, str | None]],
+    detailed_verdicts: Mapping[str, Any],
+    occurred_at_utc: str,
+) -> tuple[PreparedContributorEvent, ...]:
+    """The evaluation and, once it has been submitted, that as an event of its own."""
+    facts = {
+        "stats": stats,
+        "source": source,
+        "tree_depth": tree_depth,
+        "rotation_families": rotation_families,
+        "is_correlation": is_correlation,
+        "is_pnl_mi": is_pnl_mi,
+        "agent_is_pnl_mi": agent_is_pnl_mi,
+        "era_number": era_number,
+        "pool_name": pool_name,
+        "named_universe": named_universe,
+        "passed": passed,
+        "elapsed_seconds": elapsed_seconds,
+        "rejection_code": rejection_code,
+        "failure_reason": failure_reason,
+        "referenced_signal_ids": referenced_signal_ids,
+        "signal_pool_name": signal_pool_name,
+        "functions": functions,
+        "features": features,
+        "function_families": function_families,
+        "feature_families": feature_families,
+        "detailed_verdicts": detailed_verdicts,
+    }
+    payload = {
+        "graph_sha256": _digest(graph),
+        "metaparameters_sha256": _digest(metaparameters),
+        "per_column_statistics_sha256": _digest(per_column_statistics),
+        **dict(_bounded(name, _finite(value)) for name, value in facts.items()),
+    }
+
+    def event(event_type: str, payload: dict[str, Any]) -> PreparedContributorEvent:
+        return prepare_contributor_event(
+            event_type=event_type,
+            event_schema_version=SCHEMA_VERSION,
+            wallet_address=context.wallet_address,
+            instance_id=context.instance_id,
+            occurred_at_utc=occurred_at_utc,
+            source_record_type=f"{product_type}_evaluation",
+            source_record_id=evaluation_source_id,
+            payload=payload,
+        )
+
+    made = event("evaluation", payload)
+    return (made, event("evaluation_submitted", {})) if submitted else (made,)

@@ -1,0 +1,200 @@
+#include "runner.hpp"
+
+#include "records.hpp"
+#include "sql.hpp"
+
+#include <array>
+
+namespace doskavel {
+namespace {
+
+Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> init{
+    "ContributorEventBackfillRunner.__init__(self, *, repository: object, source_family: str, "
+    "consent_gate: ContributorEventConsentGate, "
+    "load_records: Callable[[str | None, int], Sequence[ContributorBackfillRecord]], "
+    "batch_size: int = 128) -> None",
+    [](Ref self, Ref repository, Ref source_family, Ref consent_gate, Ref load_records,
+       Ref batch_size) {
+  if (!source_family.truth()) raise(PyExc_ValueError, "source_family must not be empty");
+  if (!consent_gate.isinstance(bound("ContributorEventConsentGate"_n)))
+    raise(PyExc_TypeError, "consent_gate must be ContributorEventConsentGate");
+  if (!is_callable(load_records)) raise(PyExc_TypeError, "load_records must be callable");
+  if (!PyLong_CheckExact(batch_size.get()) || saturated(batch_size) < 1 ||
+      saturated(batch_size) > 1024)
+    raise(PyExc_ValueError, "batch_size must be between 1 and 1024");
+  for (const Ref name : {"_run_contributor_transaction"_n, "_run_contributor_read"_n,
+                         "capture_contributor_events"_n})
+    if (!is_callable(repository.attr_or(name, None)))
+      raise(PyExc_TypeError, "repository must be the existing Store transaction owner");
+
+  self.set_attr("repository"_n, repository);
+  self.set_attr("source_family"_n, source_family);
+  self.set_attr("consent_gate"_n, consent_gate);
+  self.set_attr("load_records"_n, load_records);
+  self.set_attr("batch_size"_n, batch_size);
+}};
+
+// --- checkpoints and skips ----------------------------------------------------------------
+
+Object consent_of(Ref runner) { return runner.attr("consent_gate"_n).attr("consent"_n); }
+
+// By name, or by position where the row knows no names.
+std::array<Object, 4> checkpoint_columns(Ref row) {
+  const auto named = attempt({PyExc_KeyError, PyExc_IndexError, PyExc_TypeError}, [&] {
+    return std::array<Object, 4>{row.item("last_source_sort_key"_n), row.item("consent_version"_n),
+                                 row.item("consent_effective_at_utc"_n), row.item("completed"_n)};
+  });
+  return named ? *named : unpacked<4>(row);
+}
+
+Object read_checkpoint(Ref self, Ref cursor, Ref dialect) {
+  const Object row =
+      execute(cursor, dialect,
+              "SELECT last_source_sort_key, consent_version, consent_effective_at_utc, completed "
+              "FROM contributor_backfill_checkpoints WHERE source_family = ?",
+              make_tuple(self.attr("source_family"_n)))
+          .call("fetchone"_n);
+  if (row.is_none()) return make_dict("last_source_sort_key"_k = None, "completed"_k = false);
+
+  const auto [last_key, version, effective_at_utc, completed] = checkpoint_columns(row);
+  const Object consent = consent_of(self);
+  if (!version.equals(consent.attr("consent_version"_n)) ||
+      !effective_at_utc.equals(consent.attr("effective_at_utc"_n)))
+    raise(PyExc_ValueError, "backfill checkpoint belongs to a different consent boundary");
+  return make_dict("last_source_sort_key"_k = last_key, "completed"_k = completed.truth());
+}
+
+Method<Object(Ref)> checkpoint{"ContributorEventBackfillRunner._checkpoint(self) -> dict[str, Any]",
+                               [](Ref self) {
+  const Object read = make_closure(
+      "read(cursor: Any, dialect: str) -> dict[str, Any]", self,
+      [](Ref self, Ref cursor, Ref dialect) { return read_checkpoint(self, cursor, dialect); });
+  return self.attr("repository"_n).call("_run_contributor_read"_n, read);
+}};
+
+Method<void(Ref, Ref, Ref, Ref, Ref)> upsert_checkpoint{
+    "ContributorEventBackfillRunner._upsert_checkpoint(self, cursor: Any, *, dialect: str, "
+    "last_key: str | None, completed: bool) -> None",
+    [](Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed) {
+  const Object consent = consent_of(self);
+  execute(cursor, dialect,
+          "INSERT INTO contributor_backfill_checkpoints(source_family, last_source_sort_key, "
+          "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
+          "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) DO UPDATE SET "
+          "last_source_sort_key = excluded.last_source_sort_key, "
+          "consent_version = excluded.consent_version, "
+          "consent_effective_at_utc = excluded.consent_effective_at_utc, "
+          "completed = excluded.completed, updated_at_utc = excluded.updated_at_utc",
+          make_tuple(self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
+                     consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()));
+}};
+
+Method<void(Ref, Ref, Ref)> record_skip{
+    "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
+    "reason: str) -> None",
+    [](Ref self, Ref record, Ref reason) {
+  const Object skip = make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason,
+                                   [](Ref self, Ref record, Ref reason, Ref cursor, Ref dialect) {
+    execute(cursor, dialect,
+            "INSERT INTO contributor_backfill_skips(source_family, source_record_id, reason_code, "
+            "observed_at_utc) VALUES (?, ?, ?, ?) "
+            "ON CONFLICT(source_family, source_record_id) DO UPDATE SET "
+            "reason_code = excluded.reason_code, observed_at_utc = excluded.observed_at_utc",
+            make_tuple(self.attr("source_family"_n), record.attr("source_record_id"_n), reason,
+                       bound("_utc_now"_n)()));
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
+              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
+  });
+  self.attr("repository"_n).call("_run_contributor_transaction"_n, skip);
+}};
+
+Method<void(Ref, Ref)> mark_complete{
+    "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
+    [](Ref self, Ref last_key) {
+  const Object complete =
+      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key,
+                   [](Ref self, Ref last_key, Ref cursor, Ref dialect) {
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = last_key,
+              "completed"_k = true);
+  });
+  self.attr("repository"_n).call("_run_contributor_transaction"_n, complete);
+}};
+
+// --- a batch ------------------------------------------------------------------------------
+
+// The mutation runs on the writer's thread, where nothing of the repository but its dialect may be
+// used.
+Method<void(Ref, Ref)> capture_and_checkpoint{
+    "ContributorEventBackfillRunner._capture_and_checkpoint(self, "
+    "record: ContributorBackfillRecord) -> None",
+    [](Ref self, Ref record) {
+  const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record,
+                                       [](Ref self, Ref record, Ref cursor) {
+    const Object result = record.call("source_mutation"_n, cursor);
+    self.call("_upsert_checkpoint"_n, cursor,
+              "dialect"_k = self.attr("repository"_n).attr("dialect"_n),
+              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
+    return result;
+  });
+  self.attr("repository"_n)
+      .call("capture_contributor_events"_n, "source_mutation"_k = mutation,
+            "prepared_events"_k = record.attr("prepared_events"_n));
+}};
+
+void require_ascending_records(Ref records) {
+  const Object type = backfill_record.type();
+  for (const Object& record : iterate(records))
+    if (!record.isinstance(type))
+      raise(PyExc_TypeError, "load_records must return ContributorBackfillRecord values");
+
+  Object former;
+  for (const Object& record : iterate(records)) {
+    const Object key = record.attr("source_sort_key"_n);
+    if (former && !former.less(key))
+      raise(PyExc_ValueError, "backfill source records must be strictly sorted and unique");
+    former = key;
+  }
+}
+
+Method<Object(Ref)> run_batch{
+    "ContributorEventBackfillRunner.run_batch(self) -> ContributorBackfillBatchResult",
+    [](Ref self) {
+  const Object checkpoint = self.call("_checkpoint"_n);
+  Object last_key = checkpoint.item("last_source_sort_key"_n);
+  if (checkpoint.item("completed"_n).truth()) return batch_result(0, 0, true, last_key);
+  const Object gate = self.attr("consent_gate"_n);
+  if (!gate.call("upload_enabled"_n).truth()) return batch_result(0, 0, false, last_key);
+
+  const Object batch_size = self.attr("batch_size"_n);
+  const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
+  require_ascending_records(records);
+  int captured = 0;
+  int skipped = 0;
+  for (const Object& record : iterate(records)) {
+    const Object refusal =
+        gate.call("backfill_eligibility"_n, "occurred_at_utc"_k = record.attr("occurred_at_utc"_n));
+    if (refusal.is_none()) {
+      self.call("_capture_and_checkpoint"_n, record);
+      ++captured;
+    } else {
+      self.call("_record_skip"_n, record, refusal);
+      ++skipped;
+    }
+    last_key = record.attr("source_sort_key"_n);
+  }
+  const bool complete = records.size() < to_integer(batch_size);
+  if (complete) self.call("_mark_complete"_n, last_key);
+  return batch_result(captured, skipped, complete, last_key);
+}};
+
+}  // namespace
+
+Object make_runner_class() {
+  return ClassBody{"ContributorEventBackfillRunner",
+                   "Replays one source family, resuming from its durable checkpoint."}
+      .methods(init, run_batch, capture_and_checkpoint, checkpoint, record_skip, mark_complete,
+               upsert_checkpoint)
+      .make();
+}
+
+}  // namespace doskavel

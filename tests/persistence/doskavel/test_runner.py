@@ -1,0 +1,149 @@
+"""Batches: what is captured, what is passed over, and where the next one goes on."""
+
+from types import SimpleNamespace
+
+import pytest
+from contributor_store import event, rows
+from retained_history import add, add_owner, evaluation, new_gate, simulation
+
+from quillmere.persistence import doskavel
+
+Result = doskavel.ContributorBackfillBatchResult
+
+
+def new_record(key):
+    made = event(key)
+    time = "2026-01-01T00:00:00.000000Z"
+    return doskavel.ContributorBackfillRecord(key, str(key), time, lambda cursor: None, (made,))
+
+
+def new_runner(store, gate=None, **options):
+    options = {"source_family": "f", "load_records": lambda after, limit: []} | options
+    return doskavel.ContributorEventBackfillRunner(
+        repository=store, consent_gate=gate or new_gate(), **options
+    )
+
+
+def checkpoints(store):
+    return rows(
+        store,
+        "SELECT source_family, last_source_sort_key, completed"
+        " FROM contributor_backfill_checkpoints ORDER BY source_family",
+    )
+
+
+def test_all_families_are_replayed(store):
+    add_owner(store)
+    add(store, "sims", simulation("a"), simulation("b", created_at=1.0), simulation("c"))
+    add(store, "signal_evaluations", evaluation("a", 1), evaluation("b", 2, submitted=1))
+    gate = new_gate(uploads=False)
+    runners = doskavel.build_default_contributor_backfill_runners(
+        repository=store, consent_gate=gate, batch_size=2
+    )
+    assert runners[0].run_batch() == Result(0, 0, False, None)
+    assert checkpoints(store) == []
+    gate.uploads = True
+    results = [[runner.run_batch() for _ in range(3)] for runner in runners]
+    assert results == [
+        [Result(1, 1, False, "b"), Result(1, 0, True, "c"), Result(0, 0, True, "c")],
+        [Result(2, 0, False, "b"), Result(0, 0, True, "b"), Result(0, 0, True, "b")],
+        [Result(0, 0, True, None)] * 3,
+    ]
+    assert checkpoints(store) == [
+        ("signal_evaluations", "b", 1),
+        ("simulations", "c", 1),
+        ("strategy_evaluations", None, 1),
+    ]
+    skips = "SELECT source_family, source_record_id, reason_code FROM contributor_backfill_skips"
+    assert rows(store, skips) == [("simulations", "b", "before_consent")]
+    assert rows(store, "SELECT COUNT(*) FROM contributor_events") == [(5,)]
+
+
+def test_a_failed_record_is_where_the_next_batch_goes_on(store):
+    failure = RuntimeError("not now")
+
+    def load(after, limit):
+        return [new_record(key) for key in "abc" if after is None or key > after]
+
+    class Failing(doskavel.ContributorEventBackfillRunner):
+        def _upsert_checkpoint(self, cursor, *, dialect, last_key, completed):
+            super()._upsert_checkpoint(
+                cursor, dialect=dialect, last_key=last_key, completed=completed
+            )
+            if last_key == "b":
+                raise failure
+
+    options = {"source_family": "f", "consent_gate": new_gate(), "load_records": load}
+    with pytest.raises(RuntimeError) as caught:
+        Failing(repository=store, **options).run_batch()
+    assert caught.value is failure
+    assert checkpoints(store) == [("f", "a", 0)]
+    assert rows(store, "SELECT source_record_id FROM contributor_events") == [("a",)]
+    assert new_runner(store, load_records=load).run_batch() == Result(2, 0, True, "c")
+
+
+@pytest.mark.parametrize("consent", [("2",), ("1", "2026-01-02T00:00:00Z")])
+def test_a_changed_consent_blocks_its_family(store, consent):
+    assert new_runner(store).run_batch().completed
+    changed = new_runner(store, new_gate(*consent))
+    with pytest.raises(ValueError, match="belongs to a different consent boundary"):
+        changed.run_batch()
+    other = new_runner(store, new_gate(*consent), source_family="g")
+    assert other.run_batch().completed
+
+
+@pytest.mark.parametrize(
+    ("loaded", "error", "message"),
+    [
+        (["a"], TypeError, "must return ContributorBackfillRecord values"),
+        ([new_record("a"), new_record("a")], ValueError, "strictly sorted and unique"),
+        ([new_record("b"), new_record("a")], ValueError, "strictly sorted and unique"),
+        ([new_record("a"), new_record(1)], TypeError, "not supported between"),
+    ],
+)
+def test_a_refused_batch_writes_nothing(store, loaded, error, message):
+    with pytest.raises(error, match=message):
+        new_runner(store, load_records=lambda after, limit: loaded).run_batch()
+    assert checkpoints(store) == []
+
+
+def test_a_skip_is_one_row_with_its_last_reason(store):
+    runner = new_runner(store)
+    for reason in ("first", "second"):
+        runner._record_skip(new_record("a"), reason)
+    skips = rows(store, "SELECT source_record_id, reason_code FROM contributor_backfill_skips")
+    assert skips == [("a", "second")]
+
+
+def test_a_checkpoint_may_come_as_a_plain_row():
+    row = ("k", "1", "2026-01-01T00:00:00Z", 1)
+    # A cursor whose execute returns nothing has the row itself.
+    cursor = SimpleNamespace(execute=lambda sql, values: None, fetchone=lambda: row)
+    store = SimpleNamespace(
+        _run_contributor_read=lambda operation: operation(cursor, "other"),
+        _run_contributor_transaction=print,
+        capture_contributor_events=print,
+    )
+    assert new_runner(store).run_batch() == Result(0, 0, True, "k")
+
+
+@pytest.mark.parametrize(
+    ("changed", "error", "message"),
+    [
+        ({"source_family": ""}, ValueError, "source_family must not be empty"),
+        ({"gate": object()}, TypeError, "consent_gate must be ContributorEventConsentGate"),
+        ({"load_records": None}, TypeError, "load_records must be callable"),
+        ({"batch_size": True}, ValueError, "batch_size must be between 1 and 1024"),
+        ({"batch_size": 0}, ValueError, "batch_size must be between 1 and 1024"),
+        ({"batch_size": 10**30}, ValueError, "batch_size must be between 1 and 1024"),
+        ({"store": object()}, TypeError, "must be the existing Store transaction owner"),
+    ],
+)
+def test_a_runner_refuses_what_it_cannot_use(changed, error, message):
+    store = SimpleNamespace(
+        _run_contributor_read=print,
+        _run_contributor_transaction=print,
+        capture_contributor_events=print,
+    )
+    with pytest.raises(error, match=message):
+        new_runner(**{"store": store} | changed)
