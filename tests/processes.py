@@ -62,3 +62,21 @@ def open_files():
         with suppress(OSError):
             found.add(os.readlink(f"/proc/self/fd/{descriptor}"))
     return found
+
+
+def leave_from_many(count, leave):
+    """For a program's last line: forked processes call ``leave(number)`` and end with the program.
+
+    Whatever threads they have then are still alive. Each must end well.
+    """
+    running = []
+    for number in range(count):
+        child = os.fork()
+        if child == 0:
+            leave(number)
+            return
+        running.append(child)
+        if len(running) == 4 or number == count - 1:
+            statuses = [os.waitpid(child, 0)[1] for child in running]
+            assert not any(statuses), statuses
+            running = []

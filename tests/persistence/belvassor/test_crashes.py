@@ -150,21 +150,15 @@ def test_many_writers_share_a_lane(tmp_path, postgres):
 
 
 LEAVE = """
-import os, sys
+import sys
 from contributor_store import capture, event, open_store
+from processes import leave_from_many
 
-children = []
-for number in range(100):
-    child = os.fork()
-    if child == 0:
-        store = open_store(sys.argv[1])
-        capture(store, event(number))
-        break  # to the end of the program, with the writer's thread alive
-    children.append(child)
-    if number % 4 == 3:
-        statuses = [os.waitpid(child, 0)[1] for child in children]
-        assert statuses == [0] * 4, statuses
-        children = []
+def leave(number):
+    store = open_store(sys.argv[1])
+    capture(store, event(number))
+
+leave_from_many(100, leave)  # with the writer's thread alive
 """
 
 
