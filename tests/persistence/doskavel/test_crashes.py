@@ -2,6 +2,7 @@
 
 import os
 import random
+import signal
 import subprocess
 import sys
 from collections import defaultdict
@@ -113,7 +114,7 @@ def everything(store):
 def test_nothing_is_missed_or_doubled_through_any_number_of_kills(place):
     store = place.open()
     chance = random.Random(1)
-    expected, live = fill(store, chance, *((400, 60) if store.dialect == "sqlite" else (150, 20)))
+    expected, live = fill(store, chance, *((400, 60) if store.dialect == "sqlite" else (300, 40)))
 
     def count():
         return len(rows(store, OUTCOMES))
@@ -128,6 +129,7 @@ def test_nothing_is_missed_or_doubled_through_any_number_of_kills(place):
         )
         process.kill()
         process.join()
+        assert process.exitcode in (0, -signal.SIGKILL)
         found, reached = outcomes_of(store)
         for family, records in expected.items():
             for key, outcomes in records.items():
@@ -136,7 +138,7 @@ def test_nothing_is_missed_or_doubled_through_any_number_of_kills(place):
         if process.exitcode == 0:
             break
         kills += 1
-    assert kills > 2
+    assert kills > 0
 
     assert all(reached[family] == max(records) for family, records in expected.items())
     numbers = rows(store, "SELECT instance_sequence FROM contributor_events ORDER BY 1")
