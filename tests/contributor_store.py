@@ -53,3 +53,12 @@ def rows(store, sql, *values):
         return [tuple(row.values()) if isinstance(row, dict) else tuple(row) for row in found]
 
     return store._run_contributor_read(read)
+
+
+def write(store, sql, *values):
+    """Runs a statement, written with "?"."""
+    store._run_contributor_transaction(
+        lambda cursor, dialect: cursor.execute(
+            sql.replace("?", belvassor._placeholder(dialect)), values
+        )
+    )

@@ -22,4 +22,9 @@ template <class... A>
   raise(bound(error).get(), message...);
 }
 
+// The rows are not, or no longer, what they have to be.
+[[noreturn]] inline void conflict(const char* message) {
+  fail("ContributorEventIntegrityConflict"_n, message);
+}
+
 }  // namespace belvassor

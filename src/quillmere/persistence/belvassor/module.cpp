@@ -3,6 +3,7 @@
 #include "capture/capture.hpp"
 #include "limits.hpp"
 #include "sql.hpp"
+#include "upload/upload.hpp"
 #include "values.hpp"
 
 using namespace belvassor;
@@ -15,6 +16,7 @@ void bind_imports(Module& module) {
   module.imports_from("datetime", "UTC");
   module.imports_from("datetime", "datetime");
   module.imports_from("pathlib", "Path");
+  module.imports_from("uuid", "uuid4");
 
   struct Import {
     const char* name;
@@ -100,4 +102,5 @@ HOST_MODULE(belvassor,
   bind_sql(module);
   bind_values(module);
   bind_capture(module);
+  bind_upload(module);
 }

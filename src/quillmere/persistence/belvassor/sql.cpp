@@ -1,19 +1,44 @@
 #include "sql.hpp"
 
 #include "execute.hpp"
+#include "limits.hpp"
 
 namespace belvassor {
+namespace {
+
+Object text_in(Ref dialect, std::string_view written, Ref marker, RowLock lock) {
+  const bool locks = lock == RowLock::for_update && is_text(dialect, "postgres");
+  return text(to_object(written).call("replace"_n, "?", marker), locks ? " FOR UPDATE" : "");
+}
+
+}  // namespace
 
 Object Statement::in(Ref dialect) const {
   const Object marker = placeholder(dialect);
   if (texts_ == nullptr) texts_ = make_dict().release();
   const Ref texts = texts_;
   if (PyObject* const known = PyDict_GetItemWithError(texts_, marker.get())) return Ref{known};
-  const bool locks = lock_ == RowLock::for_update && is_text(dialect, "postgres");
-  const Object here =
-      text(to_object(text_).call("replace"_n, "?", marker), locks ? " FOR UPDATE" : "");
+  const Object here = text_in(dialect, text_, marker, lock_);
   texts.set_item(marker, here);
   return here;
+}
+
+void Query::add_list(Ref values) {
+  add("(");
+  const char* item = "?";
+  for (const Object& value : iterate(values)) {
+    add(item, value);
+    item = ", ?";
+  }
+  add(")");
+}
+
+Object Query::in(Ref dialect, RowLock lock) const {
+  return text_in(dialect, text_, placeholder(dialect), lock);
+}
+
+void require_changed(long long rows, Ref result, const char* message) {
+  if (rowcount(result) != rows) conflict(message);
 }
 
 Function<Object(Ref, Ref)> repo_transaction{

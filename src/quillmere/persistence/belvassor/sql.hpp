@@ -7,6 +7,10 @@
 
 #include "host/host.hpp"
 
+#include <array>
+#include <string>
+#include <string_view>
+
 namespace belvassor {
 
 using namespace host;
@@ -27,6 +31,31 @@ class Statement {
   mutable PyObject* texts_ = nullptr;  // by the dialect's marker; held for the life of the process
 };
 
+// A statement that is put together for one use; each piece brings its values.
+//
+//   Query query{"SELECT 1 FROM contributor_events WHERE wallet_address = ?", wallet};
+//   if (limited) query.add(" LIMIT ?", limit);
+class Query {
+ public:
+  template <class... V>
+  explicit Query(std::string_view text, const V&... values) : values_(make_list()) {
+    add(text, values...);
+  }
+  template <class... V>
+  void add(std::string_view text, const V&... values) {
+    text_ += text;
+    (append(values_, values), ...);
+  }
+  void add_list(Ref values);  // "(?, ?, …)"
+
+  Object in(Ref dialect, RowLock lock) const;
+  Ref values() const { return values_; }
+
+ private:
+  std::string text_;
+  Object values_;
+};
+
 extern Function<Object(Ref, Ref)> repo_transaction;
 extern Function<Object(Ref, Ref)> repo_read;
 extern Function<Object(Ref)> placeholder;
@@ -36,6 +65,17 @@ extern Function<Object(Ref, Ref, Ref)> fetchall;
 extern Function<long long(Ref)> rowcount;  // -1 when unknown
 extern Function<Object(Ref, Ref, Ref)> row_value;
 extern Function<Object(Ref)> optional_text;
+
+// The first columns of a row, named in the order in which they were selected.
+template <std::size_t N>
+std::array<Object, N> columns(Ref row, const Ref (&names)[N]) {
+  std::array<Object, N> values;
+  for (std::size_t index = 0; index < N; ++index)
+    values[index] = row_value(row, names[index], to_object(index));
+  return values;
+}
+
+void require_changed(long long rows, Ref result, const char* conflict);
 
 class Sql {
  public:
@@ -54,10 +94,36 @@ class Sql {
     return fetchall(cursor_, statement.in(dialect_), make_tuple(values...));
   }
 
+  Object execute(const Query& query) const {
+    return belvassor::execute(cursor_, query.in(dialect_, RowLock::none), query.values());
+  }
+  Object one(const Query& query, RowLock lock = RowLock::none) const {
+    return fetchone(cursor_, query.in(dialect_, lock), query.values());
+  }
+  Object all(const Query& query) const {
+    return fetchall(cursor_, query.in(dialect_, RowLock::none), query.values());
+  }
+
+  // Changes exactly one row, or fails with this conflict.
+  template <class... V>
+  void change_one(const char* conflict, const Statement& statement, const V&... values) const {
+    require_changed(1, execute(statement, values...), conflict);
+  }
+
  private:
   Ref cursor_;
   Ref dialect_;
 };
+
+// Runs an operation, written like the arguments of `make_closure`, in a unit of work of the Store.
+template <class... A>
+Object in_transaction(Ref repository, DeclaredHere operation, const A&... kept_and_code) {
+  return repo_transaction(repository, make_closure(operation, kept_and_code...));
+}
+template <class... A>
+Object in_read(Ref repository, DeclaredHere operation, const A&... kept_and_code) {
+  return repo_read(repository, make_closure(operation, kept_and_code...));
+}
 
 void bind_sql(Module& module);
 

@@ -53,6 +53,10 @@ Function<Object(Ref, Ref)> canonical_utc{
     "_canonical_utc(value: object, field: str) -> str",
     [](Ref value, Ref field) { return bound("_trust_canonical_utc"_n)(value, field); }};
 
+Object optional_utc(Ref value, Ref field) {
+  return value.is_none() ? Object{value} : canonical_utc(value, field);
+}
+
 Function<Object(Ref)> parse_utc{"_parse_utc(value: str) -> datetime",
                                 [](Ref value) { return bound("_trust_parse_utc"_n)(value); }};
 
@@ -77,6 +81,14 @@ bool is_hash(Ref value) {
 
 bool is_exact_integer(Ref value, int at_least) {
   return PyLong_CheckExact(value.get()) && !value.less(to_object(at_least));
+}
+
+bool is_exact_integer(Ref value, int at_least, int at_most) {
+  return is_exact_integer(value, at_least) && !value.greater(to_object(at_most));
+}
+
+Object successor(Ref integer) {
+  return Object::take(PyNumber_Add(integer.get(), to_object(1).get()));
 }
 
 void bind_values(Module& module) {

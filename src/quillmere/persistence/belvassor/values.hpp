@@ -22,6 +22,8 @@ extern Function<Object(Ref, Ref)> canonical_utc;
 extern Function<Object(Ref)> parse_utc;
 extern Function<Object(Ref, Ref)> decode_b64url;
 
+Object optional_utc(Ref value, Ref field);  // None stays None
+
 extern Function<Object()> utc_now;  // with a fraction only when there is one
 
 Object sha256_hex(Ref bytes);
@@ -29,6 +31,9 @@ bool is_hash(Ref value);  // 64 lower-case hexadecimal digits
 
 // An integer of exactly that type.
 bool is_exact_integer(Ref value, int at_least);
+bool is_exact_integer(Ref value, int at_least, int at_most);
+
+Object successor(Ref integer);  // integer + 1
 
 void bind_values(Module& module);
 

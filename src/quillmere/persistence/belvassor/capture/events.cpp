@@ -11,10 +11,6 @@
 namespace belvassor {
 namespace {
 
-[[noreturn]] void conflict(const char* message) {
-  fail("ContributorEventIntegrityConflict"_n, message);
-}
-
 Object attribute(Ref object, Ref name) { return object.attr_or(name, None); }
 
 // --- what was prepared ------------------------------------------------------------------
@@ -111,8 +107,7 @@ Function<Object(Ref, Ref, Ref, Ref)> allocate_instance_sequence{
   const Object sequence = to_int(row_value(row, "next_sequence"_n, to_object(0)));
   if (!sequence.greater(to_object(0)) || !sequence.less(bound("_MAX_UINT64"_n)))
     conflict("contributor instance sequence is exhausted");
-  const Object next = Object::take(PyNumber_Add(sequence.get(), to_object(1).get()));
-  sql.execute(advance_lane, next, wallet, instance);
+  sql.execute(advance_lane, successor(sequence), wallet, instance);
   return sequence;
 }};
 

@@ -1,0 +1,15 @@
+// What this room binds, in order.
+
+#include "upload/parts.hpp"
+
+namespace belvassor {
+
+void bind_upload(Module& module) {
+  bind_upload_records(module);
+  bind_lease(module);
+  bind_claim(module);
+  bind_sending(module);
+  bind_status_polls(module);
+}
+
+}  // namespace belvassor

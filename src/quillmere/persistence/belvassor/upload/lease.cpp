@@ -1,0 +1,143 @@
+// The right to upload: a row for each data directory names its holder, the end, and an epoch that
+// grows with each new tenure. Every write of an uploader checks it in its own transaction.
+
+#include "capture/capture.hpp"
+#include "limits.hpp"
+#include "upload/parts.hpp"
+#include "values.hpp"
+
+namespace belvassor {
+namespace {
+
+const Statement insert_lease{
+    "INSERT INTO contributor_uploader_leases(data_directory_id, owner_id, expires_at_utc, "
+    "lease_epoch) VALUES (?, ?, ?, 1) ON CONFLICT(data_directory_id) DO NOTHING"};
+const Statement read_lease{
+    "SELECT owner_id, expires_at_utc, lease_epoch FROM contributor_uploader_leases "
+    "WHERE data_directory_id = ?",
+    RowLock::for_update};
+const Statement update_lease{
+    "UPDATE contributor_uploader_leases SET owner_id = ?, expires_at_utc = ?, lease_epoch = ? "
+    "WHERE data_directory_id = ? AND owner_id = ? AND lease_epoch = ?"};
+const Statement find_current_lease{
+    "SELECT 1 FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ? "
+    "AND lease_epoch = ? AND expires_at_utc > ?",
+    RowLock::for_update};
+const Statement delete_lease{
+    "DELETE FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ?"};
+
+// The epoch that the owner holds now, or None while another one has a live lease.
+Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
+  const Object inserted = sql.execute(insert_lease, directory, owner, expiry);
+  const bool is_new = rowcount(inserted) == 1;
+  const Object row = sql.one(read_lease, directory);
+  if (row.is_none()) conflict("uploader lease insert/readback lost its durable row");
+  if (is_new) return to_object(1);
+
+  const auto [stored_owner, stored_expiry, stored_epoch] =
+      columns(row, {"owner_id"_n, "expires_at_utc"_n, "lease_epoch"_n});
+  const Object holder = to_text(stored_owner);
+  const Object epoch = to_int(stored_epoch);
+  const bool live = to_text(stored_expiry).greater(now);
+  const bool own = holder.equals(owner);
+  if (live && !own) return None;
+  const Object next = live ? epoch : successor(epoch);
+  sql.change_one("uploader lease changed while it was renewed", update_lease, owner, expiry, next,
+                 directory, holder, epoch);
+  return next;
+}
+
+void require_current_lease(const Sql& sql, Ref directory, Ref owner, Ref epoch, Ref now) {
+  if (sql.one(find_current_lease, directory, owner, epoch, now).is_none())
+    conflict("uploader lease epoch is no longer current");
+}
+
+Function<Object(Ref, Ref, Ref, Ref, Ref)> acquire_uploader_lease{
+    "acquire_uploader_lease(*, repository: object, data_directory_id: str, owner_id: str, "
+    "now_utc: str, expires_at_utc: str) -> int | None\n"
+    "Acquire, renew or take over the lease; None while another owner holds it.",
+    [](Ref repository, Ref data_directory_id, Ref owner_id, Ref now_utc, Ref expires_at_utc) {
+  require_repository(repository);
+  const Object directory = bounded_utf8(data_directory_id, "data_directory_id"_n);
+  const Object owner = bounded_utf8(owner_id, "owner_id"_n);
+  const Object now = canonical_utc(now_utc, "now_utc"_n);
+  const Object expiry = canonical_utc(expires_at_utc, "expires_at_utc"_n);
+  if (!parse_utc(expiry).greater(parse_utc(now)))
+    raise(PyExc_ValueError, "expires_at_utc must be later than now_utc");
+  return in_transaction(repository,
+                        "acquire_uploader_lease.<locals>.operation(cursor: Any, dialect: str) "
+                        "-> int | None",
+                        directory, owner, now, expiry,
+                        [](Ref directory, Ref owner, Ref now, Ref expiry, Ref cursor, Ref dialect) {
+    return acquire({cursor, dialect}, directory, owner, now, expiry);
+  });
+}};
+
+Function<bool(Ref, Ref, Ref, Ref, Ref)> uploader_lease_is_held{
+    "uploader_lease_is_held(*, repository: object, data_directory_id: str, owner_id: str, "
+    "now_utc: str, lease_epoch: int | None = None) -> bool",
+    [](Ref repository, Ref data_directory_id, Ref owner_id, Ref now_utc, Ref lease_epoch) {
+  require_repository(repository);
+  const Object directory = bounded_utf8(data_directory_id, "data_directory_id"_n);
+  const Object owner = bounded_utf8(owner_id, "owner_id"_n);
+  const Object now = canonical_utc(now_utc, "now_utc"_n);
+  const Object epoch =
+      lease_epoch.is_none() ? Object{None} : positive_uint64(lease_epoch, "lease_epoch"_n);
+  const Object row = in_read(
+      repository, "uploader_lease_is_held.<locals>.operation(cursor: Any, dialect: str) -> Any",
+      directory, owner, now, epoch,
+      [](Ref directory, Ref owner, Ref now, Ref epoch, Ref cursor, Ref dialect) {
+    Query query{
+        "SELECT 1 FROM contributor_uploader_leases WHERE data_directory_id = ? "
+        "AND owner_id = ? AND expires_at_utc > ?",
+        directory, owner, now};
+    if (!epoch.is_none()) query.add(" AND lease_epoch = ?", epoch);
+    return Sql{cursor, dialect}.one(query);
+  });
+  return !row.is_none();
+}};
+
+Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> require_uploader_lease_epoch{
+    "require_uploader_lease_epoch(cursor: Any, *, dialect: str, data_directory_id: str, "
+    "owner_id: str, lease_epoch: int, now_utc: str) -> None\n"
+    "Refuse what the caller's transaction is about to write, unless the lease still holds.",
+    [](Ref cursor, Ref dialect, Ref data_directory_id, Ref owner_id, Ref lease_epoch, Ref now_utc) {
+  const Object directory = bounded_utf8(data_directory_id, "data_directory_id"_n);
+  const Object owner = bounded_utf8(owner_id, "owner_id"_n);
+  const Object epoch = positive_uint64(lease_epoch, "lease_epoch"_n);
+  const Object now = canonical_utc(now_utc, "now_utc"_n);
+  require_current_lease({cursor, dialect}, directory, owner, epoch, now);
+}};
+
+Function<bool(Ref, Ref, Ref)> release_uploader_lease{
+    "release_uploader_lease(*, repository: object, data_directory_id: str, owner_id: str) -> bool",
+    [](Ref repository, Ref data_directory_id, Ref owner_id) {
+  require_repository(repository);
+  const Object directory = bounded_utf8(data_directory_id, "data_directory_id"_n);
+  const Object owner = bounded_utf8(owner_id, "owner_id"_n);
+  return in_transaction(
+             repository,
+             "release_uploader_lease.<locals>.operation(cursor: Any, dialect: str) -> bool",
+             directory, owner, [](Ref directory, Ref owner, Ref cursor, Ref dialect) {
+    return rowcount(Sql{cursor, dialect}.execute(delete_lease, directory, owner)) == 1;
+  }).truth();
+}};
+
+}  // namespace
+
+Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease{
+    "_require_upload_batch_lease(cursor: Any, *, dialect: str, batch: ContributorUploadBatch, "
+    "now_utc: str) -> None",
+    [](Ref cursor, Ref dialect, Ref batch, Ref now) {
+  const Object directory = batch.attr("data_directory_id"_n);
+  const Object owner = batch.attr("lease_owner_id"_n);
+  const Object epoch = batch.attr("lease_epoch"_n);
+  require_current_lease({cursor, dialect}, directory, owner, epoch, now);
+}};
+
+void bind_lease(Module& module) {
+  module.bind(acquire_uploader_lease, uploader_lease_is_held, require_uploader_lease_epoch,
+              release_uploader_lease, require_upload_batch_lease);
+}
+
+}  // namespace belvassor

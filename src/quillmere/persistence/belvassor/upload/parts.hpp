@@ -1,0 +1,28 @@
+// What the files of this room have for each other.
+#pragma once
+
+#include "sql.hpp"
+#include "upload/upload.hpp"
+
+namespace belvassor {
+
+// records.cpp
+extern const Record upload_batch;
+// Of a row that begins with the event's id, wallet, instance, sequence, envelope and its digest.
+Object read_upload_event(Ref row);
+void bind_upload_records(Module& module);
+
+// lease.cpp
+extern Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease;
+void bind_lease(Module& module);
+
+// claim.cpp
+void bind_claim(Module& module);
+
+// sending.cpp
+void bind_sending(Module& module);
+
+// status_polls.cpp
+void bind_status_polls(Module& module);
+
+}  // namespace belvassor

@@ -1,0 +1,34 @@
+"""Uploaders that tests drive call by call, at times of their choice."""
+
+from datetime import UTC, datetime, timedelta
+
+import pytest
+from contributor_service import ContributorService
+from uploader import Uploader
+
+
+class Clock:
+    seconds = 0
+
+    def __call__(self):
+        return datetime(2026, 2, 1, tzinfo=UTC) + timedelta(seconds=self.seconds)
+
+
+@pytest.fixture
+def service():
+    service = ContributorService()
+    yield service
+    service.close()
+
+
+@pytest.fixture
+def clock():
+    return Clock()
+
+
+@pytest.fixture
+def uploader(store, service, clock):
+    """One that holds the lease."""
+    uploader = Uploader(store, "directory", service.address, clock)
+    uploader.acquire_lease()
+    return uploader

@@ -1,0 +1,173 @@
+"""An uploader: delivers what is captured, and follows it up, until it is stopped.
+
+Its arguments: the data directory, the address of the database ("" for a file in that directory),
+the address of the service, and the seconds by which its clock is ahead.
+"""
+
+import gzip
+import json
+import sys
+import time
+import uuid
+from datetime import UTC, datetime, timedelta
+from http.client import HTTPException
+from urllib.request import urlopen
+
+from contributor_store import open_store
+
+from quillmere.persistence import belvassor
+
+REQUEST_SECONDS = 30
+LEASE_SECONDS = 60  # outlasts a request
+RETRY_SECONDS = 0.05
+PAUSE_SECONDS = 0.01
+MAX_EVENTS = 20
+
+
+def encode(events):
+    return b"\n".join(event.final_envelope_bytes for event in events)
+
+
+class Uploader:
+    def __init__(self, store, data_directory_id, service, clock):
+        self.store = store
+        self.service = service
+        self.clock = clock
+        # A new owner in each process: two with one id would renew each other's lease.
+        self.holder = {"data_directory_id": data_directory_id, "owner_id": str(uuid.uuid4())}
+        self.epoch = None
+        self.wallets = set()
+
+    def time(self, seconds_from_now=0):
+        time = self.clock() + timedelta(seconds=seconds_from_now)
+        return time.isoformat(timespec="microseconds").replace("+00:00", "Z")
+
+    def request(self, path, body):
+        with urlopen(f"{self.service}/{path}", body, REQUEST_SECONDS) as response:
+            return json.load(response)
+
+    def acquire_lease(self):
+        self.epoch = belvassor.acquire_uploader_lease(
+            repository=self.store,
+            **self.holder,
+            now_utc=self.time(),
+            expires_at_utc=self.time(LEASE_SECONDS),
+        )
+        return self.epoch
+
+    def run_cycle(self):
+        lanes = belvassor.original_wallet_lanes(self.store)
+        self.wallets.update(lanes)
+        for wallet in lanes:
+            while batch := self.claim(wallet):
+                self.upload(batch)
+        for wallet in self.wallets:
+            while batch := self.next_status_attempt(wallet):
+                self.finish_status(batch, complete=self.settle(batch))
+
+    # --- uploading ------------------------------------------------------------------
+
+    def claim(self, wallet, *, max_events=MAX_EVENTS, request_encoder=encode, **limits):
+        return belvassor.claim_next_upload_batch(
+            repository=self.store,
+            **self.holder,
+            lease_epoch=self.epoch,
+            wallet_address=wallet,
+            now_utc=self.time(),
+            lease_expires_at_utc=self.time(LEASE_SECONDS),
+            max_events=max_events,
+            request_encoder=request_encoder,
+            **limits,
+        )
+
+    def mark_sending(self, batch, size):
+        belvassor.mark_upload_attempt_sending(
+            repository=self.store, batch=batch, compressed_bytes=size, now_utc=self.time()
+        )
+
+    def upload(self, batch):
+        body = gzip.compress(encode(batch.events), 1)
+        self.mark_sending(batch, len(body))
+        try:
+            words = self.request("upload", body)
+            self.finish_upload(batch, words)
+        except (OSError, HTTPException, ValueError) as error:
+            self.finish_upload(batch, None, error_code=type(error).__name__)
+
+    def finish_upload(self, batch, words, **outcome):
+        belvassor.finish_upload_attempt(
+            repository=self.store,
+            batch=batch,
+            item_statuses=words,
+            now_utc=self.time(),
+            retry_at_utc=self.time(RETRY_SECONDS),
+            **outcome,
+        )
+
+    # --- following up ---------------------------------------------------------------
+
+    def next_status_attempt(self, wallet):
+        return belvassor.pending_status_attempt(
+            repository=self.store,
+            **self.holder,
+            lease_epoch=self.epoch,
+            wallet_address=wallet,
+            now_utc=self.time(),
+        )
+
+    def finish_status(self, batch, *, complete):
+        belvassor.finish_status_attempt(
+            repository=self.store,
+            batch=batch,
+            complete=complete,
+            now_utc=self.time(),
+            retry_at_utc=None if complete else self.time(RETRY_SECONDS),
+        )
+
+    def settle(self, batch):
+        """Whether nothing of the batch is left."""
+        if not batch.events:
+            return True
+        # Another attempt, whose range overlaps, may have settled the beginning.
+        lane_range = {
+            "wallet_address": batch.wallet_address,
+            "instance_id": batch.instance_id,
+            "sequence_start": batch.events[0].instance_sequence,
+            "sequence_end": batch.sequence_end,
+        }
+        try:
+            items = self.request("status", json.dumps(lane_range).encode())["items"]
+            if len(items) < len(batch.events):
+                return False
+            self.store._run_contributor_transaction(
+                lambda cursor, dialect: self.compact(cursor, dialect, lane_range, items)
+            )
+            return True
+        except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
+            return False
+
+    def compact(self, cursor, dialect, lane_range, items):
+        belvassor.require_uploader_lease_epoch(
+            cursor, dialect=dialect, **self.holder, lease_epoch=self.epoch, now_utc=self.time()
+        )
+        belvassor._compact_terminal_items(cursor, dialect=dialect, **lane_range, items=items)
+
+
+def main(data_dir, database, service, clock_offset):
+    ahead = timedelta(seconds=float(clock_offset))
+    store = open_store(data_dir, database or None)
+    uploader = Uploader(store, data_dir, service, lambda: datetime.now(UTC) + ahead)
+    said = None
+    while True:
+        epoch = uploader.acquire_lease()
+        line = f"lease {epoch}" if epoch else "no lease"
+        if line != said:
+            print(line, flush=True)
+            said = line
+        if epoch:
+            uploader.run_cycle()
+        time.sleep(PAUSE_SECONDS)
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
