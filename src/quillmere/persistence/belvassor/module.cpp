@@ -2,6 +2,7 @@
 
 #include "capture/capture.hpp"
 #include "limits.hpp"
+#include "receipt_trust.hpp"
 #include "sql.hpp"
 #include "upload/upload.hpp"
 #include "values.hpp"
@@ -102,5 +103,6 @@ HOST_MODULE(belvassor,
   bind_sql(module);
   bind_values(module);
   bind_capture(module);
+  bind_receipt_trust(module);
   bind_upload(module);
 }

@@ -10,6 +10,7 @@ void bind_upload(Module& module) {
   bind_claim(module);
   bind_sending(module);
   bind_status_polls(module);
+  bind_compaction(module);
 }
 
 }  // namespace belvassor

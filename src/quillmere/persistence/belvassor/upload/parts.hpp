@@ -25,4 +25,7 @@ void bind_sending(Module& module);
 // status_polls.cpp
 void bind_status_polls(Module& module);
 
+// compaction.cpp
+void bind_compaction(Module& module);
+
 }  // namespace belvassor

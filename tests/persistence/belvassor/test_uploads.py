@@ -1,0 +1,127 @@
+"""Every captured event arrives at the service, whoever dies on the way."""
+
+import os
+import subprocess
+import sys
+from hashlib import sha256
+
+import pytest
+import uploader as uploader_script
+from contributor_service import HeldAnswer
+from contributor_store import capture, event, rows
+from processes import wait_until
+
+
+@pytest.fixture
+def start_uploader(place, service):
+    """Starts one as a process of its own, whose clock may be ahead."""
+    data_dir, url = place.arguments
+    environment = os.environ | {"PYTHONPATH": os.pathsep.join(sys.path)}
+    processes = []
+
+    def start(clock_offset=0):
+        process = subprocess.Popen(
+            [sys.executable, uploader_script.__file__]
+            + [data_dir, url or "", service.address, str(clock_offset)],
+            env=environment,
+            stdout=subprocess.PIPE,
+            stderr=subprocess.PIPE,
+            text=True,
+        )
+        processes.append(process)
+        return process
+
+    yield start
+    for process in processes:
+        process.kill()
+        process.communicate()
+
+
+def said(process):
+    return process.stdout.readline().strip()
+
+
+def is_delivered(store):
+    (left,) = rows(
+        store,
+        "SELECT (SELECT COUNT(*) FROM contributor_event_outbox)"
+        " + (SELECT COUNT(*) FROM contributor_events)"
+        " + (SELECT COUNT(*) FROM contributor_upload_attempts WHERE state = 'status_polling')",
+    )
+    return left == (0,)
+
+
+def contents(store):
+    tables = "upload_attempts accepted_checkpoints compaction_watermarks events event_outbox"
+    return [
+        sorted(rows(store, f"SELECT * FROM contributor_{name}"), key=str) for name in tables.split()
+    ]
+
+
+def every_third_again(words):
+    return [word if number % 3 else "retryable" for number, word in enumerate(words)]
+
+
+def fail(words):
+    raise ConnectionError
+
+
+def test_every_event_arrives(place, service, start_uploader):
+    store = place.open()
+    for instance in ("one", "two"):
+        capture(store, *(event(number, instance=instance) for number in range(150)))
+    captured = rows(
+        store, "SELECT final_envelope_bytes, final_envelope_sha256 FROM contributor_events"
+    )
+
+    lost = HeldAnswer()
+    service.next_answers.append(lost)
+    first = start_uploader()
+    assert said(first) == "lease 1"
+    assert lost.requested.wait(60)
+    first.kill()
+    assert said(start_uploader()) == "no lease"
+
+    late = HeldAnswer()
+    service.next_answers.append(late)
+    second = start_uploader(100)
+    assert said(second) == "lease 2"
+    assert late.requested.wait(60)
+
+    service.next_answers += [every_third_again, fail]
+    third = start_uploader(200)
+    assert said(third) == "lease 3"
+    wait_until(lambda: is_delivered(store), 60)
+
+    before = contents(store)
+    late.released.set()
+    errors = second.communicate(timeout=60)[1]
+    assert "uploader lease epoch is no longer current" in errors
+    assert contents(store) == before
+    lost.released.set()
+
+    assert {(envelope, sha256(envelope).hexdigest()) for envelope in service.received} == set(
+        captured
+    )
+    assert len(service.received) > len(captured) == 300
+    assert rows(
+        store,
+        "SELECT instance_id, confirmed_sequence FROM contributor_compaction_watermarks"
+        " ORDER BY instance_id",
+    ) == [("one", 150), ("two", 150)]
+
+
+def test_scattered_refusals_are_delivered(uploader, store, service, clock):
+    """Each needs an attempt of its own, while the first one waits for all of them."""
+
+    def refuse(words):
+        return [*every_third_again(words)[:-1], "retryable"]
+
+    capture(store, *map(event, range(20)))
+    service.next_answers.append(refuse)
+    for _ in range(10):
+        uploader.acquire_lease()
+        uploader.run_cycle()
+        clock.seconds += 1
+    assert is_delivered(store)
+    assert len(service.received) == 28
