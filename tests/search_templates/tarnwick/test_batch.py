@@ -190,6 +190,24 @@ def test_an_interrupted_end_leaves_no_worker(evaluate, monkeypatch, interruption
     assert workers == []
 
 
+def test_an_interrupt_right_after_a_fork_leaves_no_worker(evaluate, monkeypatch):
+    """The host does not know such a worker's pid."""
+    fork = os.fork
+    forked = []
+
+    def interrupted_fork():
+        if pid := fork():
+            forked.append(pid)
+            raise KeyboardInterrupt
+        return pid
+
+    with monkeypatch.context() as patch, pytest.raises(KeyboardInterrupt):
+        patch.setattr(os, "fork", interrupted_fork)
+        evaluate(range(3), id, n_jobs=2)
+    (worker,) = forked
+    wait_until(lambda: os.waitpid(worker, os.WNOHANG)[0] == worker)
+
+
 def test_a_caller_with_something_to_read_is_called_at_once(evaluate, monkeypatch):
     """The candidate waits for the caller, who would otherwise look after it when it is late."""
 

@@ -41,10 +41,16 @@ void close_queues(const Batch& batch) {
   show_worker_processes(batch, unproven);
 }
 
+void stop_workers(Batch& batch) {
+  batch.jobs.stop(batch.workers.size());
+  // An error that came right after a fork has left a worker whose pid nobody knows. Let in, it
+  // leaves by itself.
+  for (const Worker& worker : batch.workers) worker.gate.call("release"_n);
+}
+
 void shut_down(Batch& batch) {
-  run_both([&] {
-    run_both([&] { batch.jobs.stop(batch.workers.size()); }, [&] { end_workers(batch); });
-  }, [&] { close_queues(batch); });
+  run_both([&] { run_both([&] { stop_workers(batch); }, [&] { end_workers(batch); }); },
+           [&] { close_queues(batch); });
 }
 
 Object outcome(const Batch& batch) {
