@@ -30,7 +30,10 @@ def main() -> int:
         "--workers", type=positive, help="processes (default: one for each processor)"
     )
     parser.add_argument(
-        "--graphs", type=positive, default=500, help="how many signals are evaluated"
+        "--graphs",
+        type=positive,
+        default=500,
+        help="how many signals are evaluated (default: %(default)s)",
     )
     parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
     parser.add_argument(
@@ -40,7 +43,7 @@ def main() -> int:
         "--batches",
         type=positive,
         default=10,
-        help=f"of {random_search.BATCH_SIZE} signals each, with --random",
+        help=f"of {random_search.BATCH_SIZE} signals each, with --random (default: %(default)s)",
     )
     options = parser.parse_args()
 
