@@ -1,9 +1,13 @@
 """What holds for all tests."""
 
 import os
+import signal
 import threading
 import time
 from contextlib import suppress
+
+# A shell lets its background jobs ignore interrupts, and some tests wait for one.
+signal.signal(signal.SIGINT, signal.default_int_handler)
 
 
 def _other_threads_sleep():
