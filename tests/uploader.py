@@ -37,6 +37,7 @@ class Uploader:
         self.holder = {"data_directory_id": data_directory_id, "owner_id": str(uuid.uuid4())}
         self.epoch = None
         self.wallets = set()
+        self.last_success = None
 
     def time(self, seconds_from_now=0):
         time = self.clock() + timedelta(seconds=seconds_from_now)
@@ -64,6 +65,7 @@ class Uploader:
         for wallet in self.wallets:
             while batch := self.next_status_attempt(wallet):
                 self.finish_status(batch, complete=self.settle(batch))
+        self.report()
 
     # --- uploading ------------------------------------------------------------------
 
@@ -91,6 +93,7 @@ class Uploader:
         try:
             words = self.request("upload", body)
             self.finish_upload(batch, words)
+            self.last_success = self.time()
         except (OSError, HTTPException, ValueError) as error:
             self.finish_upload(batch, None, error_code=type(error).__name__)
 
@@ -151,6 +154,26 @@ class Uploader:
             cursor, dialect=dialect, **self.holder, lease_epoch=self.epoch, now_utc=self.time()
         )
         belvassor._compact_terminal_items(cursor, dialect=dialect, **lane_range, items=items)
+
+    # --- reporting ------------------------------------------------------------------
+
+    def report(self):
+        fact = belvassor.uploader_health_snapshot(
+            repository=self.store,
+            now_utc=self.time(),
+            paused=False,
+            last_success_at_utc=self.last_success,
+            last_error_class=None,
+        )
+        belvassor.record_uploader_state(
+            repository=self.store,
+            data_directory_id=self.holder["data_directory_id"],
+            now_utc=self.time(),
+            paused=False,
+            pause_reason_code=None,
+            last_success_at_utc=self.last_success,
+            health_snapshot=fact,
+        )
 
 
 def main(data_dir, database, service, clock_offset):

@@ -11,6 +11,9 @@ void bind_upload(Module& module) {
   bind_sending(module);
   bind_status_polls(module);
   bind_compaction(module);
+  bind_health(module);
+  bind_uploader_state(module);
+  bind_local_status(module);
 }
 
 }  // namespace belvassor

@@ -28,4 +28,13 @@ void bind_status_polls(Module& module);
 // compaction.cpp
 void bind_compaction(Module& module);
 
+// health.cpp
+void bind_health(Module& module);
+
+// uploader_state.cpp
+void bind_uploader_state(Module& module);
+
+// local_status.cpp
+void bind_local_status(Module& module);
+
 }  // namespace belvassor
