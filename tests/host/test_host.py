@@ -22,6 +22,8 @@ from types import SimpleNamespace
 import pytest
 import quillmere_host_probe as probe
 
+from quillmere.cli import fenwarrow
+from quillmere.search_templates import genetic
 from quillmere.simulation import rudhaven
 
 
@@ -201,6 +203,34 @@ def test_a_walk_can_be_interrupted():
     try:
         with pytest.raises(TimeoutError):
             rudhaven._has_non_finite_number(endless)
+    finally:
+        signal.signal(signal.SIGALRM, former)
+
+
+@pytest.mark.parametrize(
+    "walk",
+    [
+        lambda data: fenwarrow.render_fenwarrow(("earnings",), {"records": data}),
+        genetic._plain_graph_data,
+        genetic._freeze_graph_data,
+    ],
+)
+def test_data_may_change_under_a_walk(walk):
+    """A signal's handler runs in the middle of it."""
+    rung = []
+
+    def ring(*_):
+        data.clear()
+        rung.append([{"reused": [i]} for i in range(5000)])
+
+    former = signal.signal(signal.SIGALRM, ring)
+    try:
+        for times in range(3):
+            data = [[{"children": [[i]]}] for i in range(200_000)]
+            signal.setitimer(signal.ITIMER_REAL, 0.002)
+            walk(data)
+            while len(rung) == times:
+                pass
     finally:
         signal.signal(signal.SIGALRM, former)
 

@@ -34,9 +34,9 @@ Function<Object(Ref)> normalize{"_normalize(value)", [](Ref value) -> Object {
   return value;
 }};
 
-// Runs no code of the caller's, so that nothing can go meanwhile, and needs no references.
 bool is_plain(Ref value) {
   if (is_plain_scalar(value)) return true;
+  const Object held = value;  // an interrupt's handler may change what it stands in
   const RecursionGuard guard;
   if (PyList_CheckExact(value.get())) {
     for (Py_ssize_t i = 0; i < PyList_GET_SIZE(value.get()); ++i)

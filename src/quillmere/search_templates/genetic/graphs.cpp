@@ -34,10 +34,11 @@ Object copy_dict(Ref source) {
 }
 
 Object copy_list(Ref source) {
-  const Py_ssize_t size = PyList_GET_SIZE(source.get());
-  Object made = Object::take(PyList_New(size));
-  for (Py_ssize_t i = 0; i < size; ++i)
-    PyList_SET_ITEM(made.get(), i, copy_plain(PyList_GET_ITEM(source.get(), i)).release());
+  Object made = to_list(source);
+  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(made.get()); ++i) {
+    const Ref item = PyList_GET_ITEM(made.get(), i);
+    if (!is_plain_scalar(item)) checked(PyList_SetItem(made.get(), i, copy_plain(item).release()));
+  }
   return made;
 }
 
@@ -90,30 +91,28 @@ Object pair(Ref left, Ref right) {
   return shared(items, 2);
 }
 
-Object shared(Ref tuple) {
-  return shared(&PyTuple_GET_ITEM(tuple.get(), 0), PyTuple_GET_SIZE(tuple.get()));
+Object shared(const std::vector<Object>& items) {
+  static_assert(sizeof(Object) == sizeof(PyObject*));
+  return shared(reinterpret_cast<PyObject* const*>(items.data()), std::ssize(items));
 }
 
 Object freeze(Ref value);
 
 Object freeze_dict(Ref source) {
-  Object entries = Object::take(PyTuple_New(PyDict_GET_SIZE(source.get())));
-  Py_ssize_t position = 0;
-  PyObject* key = nullptr;
-  PyObject* value = nullptr;
-  for (Py_ssize_t i = 0; PyDict_Next(source.get(), &position, &key, &value); ++i) {
+  std::vector<Object> frozen;
+  frozen.reserve(PyDict_GET_SIZE(source.get()));
+  for (const auto [key, value] : entries(source)) {
     check_key(key);
-    PyTuple_SET_ITEM(entries.get(), i, pair(key, freeze(value)).release());
+    frozen.push_back(pair(key, freeze(value)));
   }
-  return shared(entries);
+  return shared(frozen);
 }
 
 Object freeze_list(Ref source) {
-  const Py_ssize_t size = PyList_GET_SIZE(source.get());
-  Object items = Object::take(PyTuple_New(size));
-  for (Py_ssize_t i = 0; i < size; ++i)
-    PyTuple_SET_ITEM(items.get(), i, freeze(PyList_GET_ITEM(source.get(), i)).release());
-  return shared(items);
+  std::vector<Object> frozen;
+  frozen.reserve(PyList_GET_SIZE(source.get()));
+  for (const Object& item : iterate(source)) frozen.push_back(freeze(item));
+  return shared(frozen);
 }
 
 Object freeze(Ref value) {
