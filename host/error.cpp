@@ -3,12 +3,17 @@
 namespace host {
 
 void raise_object(Ref exception) {
+  if (!PyExceptionInstance_Check(exception.get())) {  // what a replaced error class made
+    PyErr_SetString(PyExc_TypeError, "exceptions must derive from BaseException");
+    throw Error{};
+  }
   PyErr_SetObject(reinterpret_cast<PyObject*>(exception.type()), exception.get());
   throw Error{};
 }
 
 void raise_from(Ref cause, Ref exception) {
-  PyException_SetCause(exception.get(), cause.is_none() ? nullptr : Py_NewRef(cause.get()));
+  if (PyExceptionInstance_Check(exception.get()))
+    PyException_SetCause(exception.get(), cause.is_none() ? nullptr : Py_NewRef(cause.get()));
   raise_object(exception);
 }
 

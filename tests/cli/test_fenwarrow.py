@@ -306,6 +306,8 @@ def test_plain_results_are_read_in_place_unless_a_function_was_replaced(monkeypa
     monkeypatch.setattr(fenwarrow, "_render_register", lambda payload: [payload.popitem()[1]])
     check("register", payload, ["0xab"])
     assert payload == {"address": "0xab"}
+    monkeypatch.setattr(fenwarrow, "_text", lambda value, default="": 5)
+    assert fenwarrow._render_earnings_record({"signalId": "a"}) == "  5 USDC (5)"
 
 
 def test_a_result_that_holds_itself_ends_in_an_error():

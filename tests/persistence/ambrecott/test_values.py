@@ -157,3 +157,9 @@ def test_documents_are_bounded():
         trust.strict_json_object(b'{"a":' + b"[" * 2**15, maximum=2**16)
     with pytest.raises(ValueError, match="4300 digits"):
         trust.strict_json_object(b'{"a":' + b"1" * 5000 + b"}", maximum=2**16)
+
+
+def test_a_replaced_error_class_must_make_errors(monkeypatch):
+    monkeypatch.setattr(trust, "ReceiptTrustValidationError", lambda message: message)
+    with pytest.raises(TypeError, match="must derive from BaseException"):
+        trust.decode_b64url("A", "x")

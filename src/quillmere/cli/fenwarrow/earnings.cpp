@@ -26,8 +26,8 @@ class Line {
   ~Line() {
     if (attached()) _PyUnicodeWriter_Dealloc(&writer_);
   }
-  Line& operator<<(Ref text) {
-    checked(_PyUnicodeWriter_WriteStr(&writer_, text.get()));
+  Line& operator<<(Ref value) {
+    checked(_PyUnicodeWriter_WriteStr(&writer_, to_text(value).get()));
     return *this;
   }
   Line& operator<<(std::string_view ascii) {
@@ -115,7 +115,7 @@ Function<Lines(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payload
 Function<Object(Ref)> render_earnings_record{"_render_earnings_record(record)", [](Ref record) {
   const Object amount = mapping_entry(record, "amount"_n);
   Line line;
-  line << "  " << shown(amount, "display"_n, "0"_n) << " " << to_text(currency(amount));
+  line << "  " << shown(amount, "display"_n, "0"_n) << " " << currency(amount);
   const auto add_if_set = [&](std::string_view before, Ref key, std::string_view after = "") {
     const Object value = entry(record, key);
     if (!value.truth()) return false;
