@@ -41,9 +41,9 @@ def start_worker(own_worker):
     """Start a worker process that evaluates candidates with ``simulate``, on queues of its own."""
     plain = []
 
-    def start(simulate, *, jobs=None, timeout=30.0, priority="normal", owned=False):
+    def start(simulate, *, jobs=None, answers=None, timeout=30.0, priority="normal", owned=False):
         jobs = jobs or CONTEXT.Queue()
-        answers, starts = CONTEXT.SimpleQueue(), CONTEXT.SimpleQueue()
+        answers, starts = answers or CONTEXT.SimpleQueue(), CONTEXT.SimpleQueue()
         arguments = (jobs, answers, simulate, timeout, starts, priority)
         if owned:
             process = own_worker(tarnwick._worker_entry, *arguments)

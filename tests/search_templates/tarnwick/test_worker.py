@@ -81,6 +81,28 @@ def test_a_candidate_that_waits_for_its_children_sees_no_others(start_worker):
     assert all(worker.answers.get()[6] for _ in range(50))
 
 
+@pytest.mark.parametrize("fail", [False, True])
+def test_a_copy_that_a_candidate_forks_does_not_pass_for_the_worker(start_worker, fail):
+    def simulate(candidate):
+        child = os.fork()
+        if child == 0:
+            return 1 / 0 if fail else "copy"
+        return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
+
+    worker = start_worker(simulate)
+    worker.jobs.put(job(0, "graph"))
+    assert worker.answers.get()[6] == 1
+
+
+def test_workers_may_share_a_queue_for_their_answers(start_worker):
+    first = start_worker(lambda candidate: bytes(1_000_000))
+    start_worker(lambda candidate: bytes(1_000_000), jobs=first.jobs, answers=first.answers)
+    for position in range(20):
+        first.jobs.put(job(position, "graph"))
+    answers = [first.answers.get() for _ in range(20)]
+    assert sorted(answer[1] for answer in answers) == list(range(20))
+
+
 def test_a_candidate_that_kills_its_worker_leaves_earlier_answers(start_worker):
     def simulate(candidate):
         if candidate.graph == "die":

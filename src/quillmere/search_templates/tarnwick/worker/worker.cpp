@@ -6,6 +6,8 @@
 #include "worker/parent_ties.hpp"
 #include "worker/watchdog.hpp"
 
+#include <unistd.h>
+
 using namespace host;
 
 namespace tarnwick {
@@ -56,12 +58,19 @@ void announce(const Job& job, Ref start_queue, const Answers& answers) {
 // The answer to a job: the candidate's result, or the error that it, or the pickling of its
 // result, ended in. Only what is meant to end the process leaves here.
 Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
+  const pid_t worker = getpid();
+  // A process that the candidate has forked may come back, too. It is no worker.
+  const auto end_copy = [worker] {
+    if (getpid() != worker) _exit(1);
+  };
   try {
     const Object payload = simulate(job.candidate);
+    end_copy();
     return answers.prepare(job.message("ok", job.elapsed(), payload));
   } catch (const Error&) {
     const Caught error;
     if (error.is(PyExc_SystemExit) || error.is(PyExc_KeyboardInterrupt)) error.rethrow();
+    end_copy();
     const double elapsed = job.elapsed();
     return answers.prepare(
         job.message("error", elapsed, redact_child_exception_detail(error.value())));
