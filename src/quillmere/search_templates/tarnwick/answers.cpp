@@ -36,7 +36,9 @@ bool Answers::has_to_be_read_meanwhile(Ref prepared) const {
 }
 
 void Answers::send(Ref prepared) const {
-  if (prepared) writer_.call("send_bytes"_n, prepared);
+  if (!prepared) return;
+  const Locked writing{queue_.attr("_wlock"_n)};  // a caller's queue may have other writers
+  writer_.call("send_bytes"_n, prepared);
 }
 
 AnswerReader::AnswerReader(Ref queue)
