@@ -45,6 +45,8 @@ class Uploader:
 
     def request(self, path, body):
         with urlopen(f"{self.service}/{path}", body, REQUEST_SECONDS) as response:
+            if response.status != 200:
+                raise HTTPException(response.status)
             return json.load(response)
 
     def acquire_lease(self):
@@ -131,29 +133,37 @@ class Uploader:
         """Whether nothing of the batch is left."""
         if not batch.events:
             return True
-        # Another attempt, whose range overlaps, may have settled the beginning.
-        lane_range = {
-            "wallet_address": batch.wallet_address,
-            "instance_id": batch.instance_id,
-            "sequence_start": batch.events[0].instance_sequence,
-            "sequence_end": batch.sequence_end,
-        }
+        resolver = belvassor.DeliveryStatusRangeResolver(
+            repository=self.store,
+            wallet_address=batch.wallet_address,
+            instance_id=batch.instance_id,
+            fetch_status=lambda **part: self.fetch_status(batch, part),
+            lease_fence=self.require_lease,
+            transaction_lease_fence=self.require_lease_in_transaction,
+        )
         try:
-            items = self.request("status", json.dumps(lane_range).encode())["items"]
-            if len(items) < len(batch.events):
-                return False
-            self.store._run_contributor_transaction(
-                lambda cursor, dialect: self.compact(cursor, dialect, lane_range, items)
+            # Another attempt, whose range overlaps, may have settled the beginning.
+            result = resolver.resolve(
+                sequence_start=batch.events[0].instance_sequence, sequence_end=batch.sequence_end
             )
-            return True
         except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
-            return False
+            return False  # no answer, or an earlier range is not through yet
+        return result.confirmed_through == batch.sequence_end
 
-    def compact(self, cursor, dialect, lane_range, items):
+    def fetch_status(self, batch, part):
+        lane = {"wallet_address": batch.wallet_address, "instance_id": batch.instance_id}
+        return self.request("status", json.dumps(lane | part).encode())
+
+    def require_lease(self):
+        if not belvassor.uploader_lease_is_held(
+            repository=self.store, **self.holder, lease_epoch=self.epoch, now_utc=self.time()
+        ):
+            raise RuntimeError("uploader lease epoch is no longer current")
+
+    def require_lease_in_transaction(self, cursor, dialect):
         belvassor.require_uploader_lease_epoch(
             cursor, dialect=dialect, **self.holder, lease_epoch=self.epoch, now_utc=self.time()
         )
-        belvassor._compact_terminal_items(cursor, dialect=dialect, **lane_range, items=items)
 
     # --- reporting ------------------------------------------------------------------
 

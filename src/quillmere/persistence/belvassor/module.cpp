@@ -1,6 +1,7 @@
 // What the module is made of: imports, limits and errors here, then one line for each side.
 
 #include "capture/capture.hpp"
+#include "delivery_status/delivery_status.hpp"
 #include "limits.hpp"
 #include "receipt_trust.hpp"
 #include "sql.hpp"
@@ -105,4 +106,5 @@ HOST_MODULE(belvassor,
   bind_capture(module);
   bind_receipt_trust(module);
   bind_upload(module);
+  bind_delivery_status(module);
 }

@@ -1,0 +1,58 @@
+// Setting a part aside: its events are left alone until its rejections can be believed. They are
+// kept as they came, to be checked again when the keys change.
+
+#include "delivery_status/parts.hpp"
+#include "sql.hpp"
+#include "values.hpp"
+
+namespace belvassor {
+namespace {
+
+const Statement quarantine_part{
+    "UPDATE contributor_status_range_work SET state = 'quarantined', last_error_code = ? "
+    "WHERE wallet_address = ? AND instance_id = ? AND root_sequence_start = ? "
+    "AND root_sequence_end = ? AND sequence_start = ? AND sequence_end = ? AND state = 'pending'"};
+const Statement keep_rejection{
+    "INSERT INTO contributor_quarantined_rejections(event_id, wallet_address, instance_id, "
+    "instance_sequence, root_sequence_start, root_sequence_end, range_sequence_start, "
+    "range_sequence_end, canonical_status_item_bytes, status_item_sha256, quarantine_code, "
+    "observed_at_utc) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
+    "ON CONFLICT(event_id) DO UPDATE SET "
+    "canonical_status_item_bytes = excluded.canonical_status_item_bytes, "
+    "status_item_sha256 = excluded.status_item_sha256, "
+    "quarantine_code = excluded.quarantine_code, observed_at_utc = excluded.observed_at_utc"};
+const Statement quarantine_events{
+    "UPDATE contributor_event_outbox SET state = 'quarantined', quarantine_code = ? "
+    "WHERE event_id IN (SELECT event_id FROM contributor_events WHERE wallet_address = ? "
+    "AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
+
+}  // namespace
+
+Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
+    "DeliveryStatusRangeResolver._quarantine_range(self, root_lo: int, root_hi: int, "
+    "part_lo: int, part_hi: int, reason: str, *, items: Sequence[Mapping[str, Any]] = ()) -> None",
+    [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason, Ref items) {
+  in_transaction(self.attr("_repository"_n),
+                 "DeliveryStatusRangeResolver._quarantine_range.<locals>.operation(cursor: Any, "
+                 "dialect: str) -> None",
+                 self, root_lo, root_hi, part_lo, part_hi, reason, items,
+                 [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason,
+                    Ref items, Ref cursor, Ref dialect) {
+    self.call("_fence_transaction"_n, cursor, dialect);
+    const Sql sql{cursor, dialect};
+    const Object wallet = self.attr("_wallet"_n);
+    const Object instance = self.attr("_instance"_n);
+    sql.execute(quarantine_part, reason, wallet, instance, root_lo, root_hi, part_lo, part_hi);
+    for (const Object& item : iterate(items)) {
+      if (!is_text(item.item_or("delivery_status"_n, None), "signed_rejected")) continue;
+      const Object event_id = item.item_or("event_id"_n, None);
+      const Object bytes = canonical_json_bytes(item);
+      sql.execute(keep_rejection, event_id.truth() ? to_text(event_id) : Object{""_n}, wallet,
+                  instance, to_int(item.item_or("instance_sequence"_n, None)), root_lo, root_hi,
+                  part_lo, part_hi, bytes, sha256_hex(bytes), reason, utc_now());
+    }
+    sql.execute(quarantine_events, reason, wallet, instance, part_lo, part_hi);
+  });
+}};
+
+}  // namespace belvassor
