@@ -1,11 +1,13 @@
 """An uploader: delivers what is captured, and follows it up, until it is stopped.
 
 Its arguments: the data directory, the address of the database ("" for a file in that directory),
-the address of the service, and the seconds by which its clock is ahead.
+the address of the service, the seconds by which its clock is ahead, and the public key that vouches
+for the service's keys.
 """
 
 import gzip
 import json
+import logging
 import sys
 import time
 import uuid
@@ -13,9 +15,9 @@ from datetime import UTC, datetime, timedelta
 from http.client import HTTPException
 from urllib.request import urlopen
 
-from contributor_store import open_store
+from contributor_store import open_store, rows
 
-from quillmere.persistence import belvassor
+from quillmere.persistence import ambrecott, belvassor
 
 REQUEST_SECONDS = 30
 LEASE_SECONDS = 60  # outlasts a request
@@ -38,6 +40,7 @@ class Uploader:
         self.epoch = None
         self.wallets = set()
         self.last_success = None
+        self.trust = belvassor.ReceiptTrustStore(repository=store)
 
     def time(self, seconds_from_now=0):
         time = self.clock() + timedelta(seconds=seconds_from_now)
@@ -59,15 +62,54 @@ class Uploader:
         return self.epoch
 
     def run_cycle(self):
+        try:
+            self.update_trust()
+        except (OSError, HTTPException, ValueError) as error:
+            logging.warning("no news of the service's keys: %r", error)
         lanes = belvassor.original_wallet_lanes(self.store)
         self.wallets.update(lanes)
         for wallet in lanes:
-            while batch := self.claim(wallet):
-                self.upload(batch)
+            self.upload_all(wallet)
         for wallet in self.wallets:
             while batch := self.next_status_attempt(wallet):
                 self.finish_status(batch, complete=self.settle(batch))
         self.report()
+
+    # --- the keys of the service ----------------------------------------------------
+
+    def update_trust(self):
+        """Takes over new manifests, and has the rejections attested that they leave in doubt."""
+        for manifest, signature in self.request("manifests", json.dumps(self.version()).encode()):
+            self.install(manifest.encode(), bytes.fromhex(signature))
+        in_doubt = (
+            "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
+            " WHERE trust_state = 'quarantined'"
+        )
+        for event_id, proof in rows(self.store, in_doubt):
+            receipt = json.loads(proof)["receipt"]
+            attestation = self.request("attestation", json.dumps(receipt).encode())
+            if attestation is None:
+                continue  # we do not know the newest keys yet
+            try:
+                self.trust.recover_compacted_rejection(
+                    event_id=event_id, replacement_attestation=attestation
+                )
+            except belvassor.RejectionProofVerificationError as error:
+                logging.warning("an attestation is not valid yet: %s", error)
+
+    def version(self):
+        try:
+            return self.trust.latest_manifest_version()
+        except belvassor.RejectionProofVerificationError:
+            return 0  # there is none
+
+    def install(self, manifest, signature):
+        try:
+            self.trust.install_manifest(canonical_manifest_bytes=manifest, root_signature=signature)
+        except belvassor.RejectionTrustManifestError as error:
+            if "quarantined" not in str(error):
+                raise
+            logging.warning("%s", error)  # the manifest is installed all the same
 
     # --- uploading ------------------------------------------------------------------
 
@@ -88,6 +130,10 @@ class Uploader:
         belvassor.mark_upload_attempt_sending(
             repository=self.store, batch=batch, compressed_bytes=size, now_utc=self.time()
         )
+
+    def upload_all(self, wallet):
+        while batch := self.claim(wallet):
+            self.upload(batch)
 
     def upload(self, batch):
         body = gzip.compress(encode(batch.events), 1)
@@ -133,26 +179,31 @@ class Uploader:
         """Whether nothing of the batch is left."""
         if not batch.events:
             return True
-        resolver = belvassor.DeliveryStatusRangeResolver(
+        # Another attempt, whose range overlaps, may have settled the beginning.
+        first, last = batch.events[0].instance_sequence, batch.sequence_end
+        resolver = self.resolver(batch.wallet_address, batch.instance_id)
+        try:
+            result = resolver.resolve(sequence_start=first, sequence_end=last)
+        except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
+            return False  # no answer, or an earlier range is not through yet
+        return result.confirmed_through == last
+
+    def resolver(self, wallet, instance):
+        lane = {"wallet_address": wallet, "instance_id": instance}
+        return belvassor.DeliveryStatusRangeResolver(
             repository=self.store,
-            wallet_address=batch.wallet_address,
-            instance_id=batch.instance_id,
-            fetch_status=lambda **part: self.fetch_status(batch, part),
+            **lane,
+            fetch_status=lambda **part: self.request("status", json.dumps(lane | part).encode()),
+            rejection_verifier=self.verify_rejection,
+            transaction_rejection_verifier=belvassor.verify_rejected_status_item_in_transaction,
             lease_fence=self.require_lease,
             transaction_lease_fence=self.require_lease_in_transaction,
         )
-        try:
-            # Another attempt, whose range overlaps, may have settled the beginning.
-            result = resolver.resolve(
-                sequence_start=batch.events[0].instance_sequence, sequence_end=batch.sequence_end
-            )
-        except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
-            return False  # no answer, or an earlier range is not through yet
-        return result.confirmed_through == batch.sequence_end
 
-    def fetch_status(self, batch, part):
-        lane = {"wallet_address": batch.wallet_address, "instance_id": batch.instance_id}
-        return self.request("status", json.dumps(lane | part).encode())
+    def verify_rejection(self, item):
+        belvassor.verify_rejected_status_item_against_local_event(
+            repository=self.store, item=item, trust_store=self.trust
+        )
 
     def require_lease(self):
         if not belvassor.uploader_lease_is_held(
@@ -186,7 +237,8 @@ class Uploader:
         )
 
 
-def main(data_dir, database, service, clock_offset):
+def main(data_dir, database, service, clock_offset, root_key):
+    ambrecott.RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL = root_key
     ahead = timedelta(seconds=float(clock_offset))
     store = open_store(data_dir, database or None)
     uploader = Uploader(store, data_dir, service, lambda: datetime.now(UTC) + ahead)

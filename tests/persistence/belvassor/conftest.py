@@ -6,6 +6,8 @@ import pytest
 from contributor_service import ContributorService
 from uploader import Uploader
 
+from quillmere.persistence import ambrecott
+
 
 class Clock:
     seconds = 0
@@ -15,8 +17,10 @@ class Clock:
 
 
 @pytest.fixture
-def service():
+def service(monkeypatch):
     service = ContributorService()
+    root = service.signing.root_text
+    monkeypatch.setattr(ambrecott, "RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL", root)
     yield service
     service.close()
 

@@ -22,7 +22,8 @@ def start_uploader(place, service):
     def start(clock_offset=0):
         process = subprocess.Popen(
             [sys.executable, uploader_script.__file__]
-            + [data_dir, url or "", service.address, str(clock_offset)],
+            + [data_dir, url or "", service.address, str(clock_offset)]
+            + [service.signing.root_text],
             env=environment,
             stdout=subprocess.PIPE,
             stderr=subprocess.PIPE,

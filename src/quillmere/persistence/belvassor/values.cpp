@@ -75,6 +75,11 @@ Object sha256_hex(Ref bytes) {
   return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
 }
 
+Object to_bytes(Ref value) {
+  if (PyBytes_CheckExact(value.get())) return value;
+  return Object::take(PyBytes_FromObject(Object::take(PyMemoryView_FromObject(value.get())).get()));
+}
+
 bool is_hash(Ref value) {
   return is_text(value) && bound("_HASH_RE"_n).call("fullmatch"_n, value).truth();
 }

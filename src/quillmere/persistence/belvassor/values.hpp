@@ -27,7 +27,8 @@ Object optional_utc(Ref value, Ref field);  // None stays None
 extern Function<Object()> utc_now;  // with a fraction only when there is one
 
 Object sha256_hex(Ref bytes);
-bool is_hash(Ref value);  // 64 lower-case hexadecimal digits
+Object to_bytes(Ref value);  // a copy of what is like bytes; a TypeError for anything else
+bool is_hash(Ref value);     // 64 lower-case hexadecimal digits
 
 // An integer of exactly that type.
 bool is_exact_integer(Ref value, int at_least);

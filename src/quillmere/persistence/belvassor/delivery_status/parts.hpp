@@ -2,6 +2,7 @@
 #pragma once
 
 #include "delivery_status/delivery_status.hpp"
+#include "sql.hpp"
 
 #include <cstdint>
 
@@ -31,5 +32,34 @@ extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range;
 
 // resolver.cpp
 void bind_resolver(Module& module);
+
+// trust_store.cpp
+extern Function<Object(Ref)> trust_key_from_row;
+Object trust_view(Ref cursor, Ref dialect);  // the keys as this transaction sees them
+Object count(const Sql& sql, const Statement& statement);
+void bind_trust_store(Module& module);
+
+// signed_rejections.cpp
+extern Function<Object(Ref)> validate_receipt_claims;
+extern Function<Object(Ref, Ref, Ref)> verify_signed_rejection_proof;
+extern Function<Object(Ref, Ref, Ref)> verify_in_transaction;
+extern Function<Object(Ref)> proof_local_binding;  // what a stored proof was verified against
+void bind_signed_rejections(Module& module);
+
+// manifests.cpp
+extern Function<Object(Ref, Ref)> latest_manifest_keys;
+extern Method<void(Ref, Ref, Ref)> install_manifest;
+void bind_manifests(Module& module);
+
+// reconciliation.cpp
+extern Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state;
+extern Method<void(Ref, Ref, Ref)> recover_compacted_rejection;
+void bind_reconciliation(Module& module);
+
+// recovery.cpp
+extern const Statement count_kept_rejections;
+// To be called when the trust blocks are up to date. Returns how many kept rejections are left.
+Object resume_quarantined_parts(Ref cursor, Ref dialect);
+void bind_recovery(Module& module);
 
 }  // namespace belvassor

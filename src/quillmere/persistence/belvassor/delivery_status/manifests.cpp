@@ -1,0 +1,152 @@
+// Installing a signed list of keys: it must follow the latest one, and no key may go back. All that
+// the lists before it vouched for is checked again in the same transaction.
+
+#include "delivery_status/parts.hpp"
+#include "limits.hpp"
+#include "receipt_trust.hpp"
+#include "values.hpp"
+
+namespace belvassor {
+namespace {
+
+const Statement find_latest{
+    "SELECT manifest_version, manifest_sha256 FROM ambrecott_manifests "
+    "ORDER BY manifest_version DESC LIMIT 1",
+    RowLock::for_update};
+const Statement find_latest_version{
+    "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
+const Statement find_keys{
+    "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
+    "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "
+    "FROM ambrecott_keys WHERE manifest_version = ? ORDER BY key_id"};
+const Statement insert_manifest{
+    "INSERT INTO ambrecott_manifests(manifest_version, previous_manifest_sha256, manifest_sha256, "
+    "canonical_manifest_bytes, root_signature) VALUES (?, ?, ?, ?, ?)"};
+const Statement insert_key{
+    "INSERT INTO ambrecott_keys(manifest_version, key_id, algorithm, state, public_key, "
+    "not_before_utc, not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256) "
+    "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"};
+
+[[noreturn]] void refuse(const char* message) { fail("RejectionTrustManifestError"_n, message); }
+
+struct SignedManifest {
+  Object manifest;
+  Object digest;
+  Object bytes;
+  Object signature;
+
+  Object version() const { return manifest.item("manifest_version"_n); }
+  void visit(Visit show, void* context) const {
+    for (const Ref held : {manifest, digest, bytes, signature}) show(held, context);
+  }
+};
+
+Object verify(Ref bytes, Ref signature) {
+  try {
+    return bound("verify_release_manifest"_n)(bytes, signature);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(
+            make_tuple(bound("ReceiptTrustValidationError"_n), PyExc_TypeError, PyExc_ValueError)))
+      error.rethrow();
+    raise_from(error.value(), bound("RejectionTrustManifestError"_n)(
+                                  "receipt trust manifest signature or encoding is invalid"));
+  }
+}
+
+Function<void(Ref, Ref)> validate_manifest_transitions{
+    "_validate_manifest_transitions(prior_keys: Sequence[TrustKey], "
+    "new_keys: Sequence[Mapping[str, Any]]) -> None",
+    [](Ref prior_keys, Ref new_keys) {
+  try {
+    bound("_canonical_validate_manifest_transitions"_n)(prior_keys, new_keys);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(bound("ReceiptTrustValidationError"_n))) error.rethrow();
+    raise_from(error.value(), bound("RejectionTrustManifestError"_n)(to_text(error.value())));
+  }
+}};
+
+Function<Object(Ref)> parse_manifest{
+    "_parse_manifest(canonical_bytes: bytes) -> dict[str, Any]",
+    [](Ref bytes) { return bound("_canonical_parse_manifest"_n)(bytes); }};
+
+void append_to_chain(const Sql& sql, const SignedManifest& given) {
+  sql.execute(insert_manifest, given.version(), given.manifest.item("previous_manifest_sha256"_n),
+              given.digest, given.bytes, given.signature);
+  for (const Object& key : iterate(given.manifest.item("keys"_n)))
+    sql.execute(insert_key, given.version(), key.item("key_id"_n), key.item("algorithm"_n),
+                key.item("state"_n), key.item("public_key"_n), key.item("not_before_utc"_n),
+                key.item("not_after_utc"_n), key.item_or("revoked_at_utc"_n, None),
+                key.item_or("revocation_reason"_n, None),
+                key.item_or("revocation_entry_sha256"_n, None));
+}
+
+Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
+  lock_receipt_trust_authority(cursor, dialect);
+  const Sql sql{cursor, dialect};
+  Object next = to_object(1);
+  Object previous = None;
+  bool installed = false;
+  if (const Object latest = sql.one(find_latest); !latest.is_none()) {
+    const auto [version, digest] = columns(latest, {"manifest_version"_n, "manifest_sha256"_n});
+    next = successor(to_int(version));
+    previous = digest;
+    installed = given.version().equals(to_int(version)) && given.digest.equals(to_text(digest));
+  }
+  if (!installed) {
+    if (!given.version().equals(next) ||
+        !given.manifest.item("previous_manifest_sha256"_n).equals(previous))
+      refuse("receipt trust manifest is rollback, skipped, or detached");
+    validate_manifest_transitions(latest_manifest_keys(cursor, dialect),
+                                  given.manifest.item("keys"_n));
+    append_to_chain(sql, given);
+  }
+  return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref)> latest_manifest_keys{
+    "_latest_manifest_keys(cursor: Any, *, dialect: str) -> tuple[TrustKey, ...]",
+    [](Ref cursor, Ref dialect) {
+  const Sql sql{cursor, dialect};
+  const Object keys = make_list();
+  if (const Object latest = sql.one(find_latest_version); !latest.is_none()) {
+    const Object version = to_int(row_value(latest, "manifest_version"_n, to_object(0)));
+    for (const Object& row : iterate(sql.all(find_keys, version)))
+      append(keys, trust_key_from_row(row));
+  }
+  return to_tuple(keys);
+}};
+
+Method<void(Ref, Ref, Ref)> install_manifest{
+    "ReceiptTrustStore.install_manifest(self, *, canonical_manifest_bytes: bytes, "
+    "root_signature: bytes) -> None\n"
+    "Append the next manifest, or check all evidence again under the latest one.\n\n"
+    "An error that speaks of quarantined evidence comes after the commit: the manifest stays.",
+    [](Ref self, Ref canonical_manifest_bytes, Ref root_signature) {
+  SignedManifest given;
+  given.manifest = verify(canonical_manifest_bytes, root_signature);
+  given.digest = sha256_hex(canonical_manifest_bytes);
+  given.bytes = canonical_manifest_bytes;
+  given.signature = root_signature;
+  const Object quarantined = [&] {
+    const Locked locked{self.attr("_lock"_n)};
+    return in_transaction(self.attr("_repository"_n),
+                          "ReceiptTrustStore.install_manifest.<locals>.operation(cursor: Any, "
+                          "dialect: str) -> tuple[int, int]",
+                          given, [](const SignedManifest& given, Ref cursor, Ref dialect) {
+      return install(given, cursor, dialect);
+    });
+  }();
+  const auto [compacted, full] = unpacked<2>(quarantined);
+  if (compacted.truth()) refuse("receipt trust revocation quarantined compacted rejection proofs");
+  if (full.truth()) refuse("receipt trust refresh left quarantined full rejection rows");
+}};
+
+void bind_manifests(Module& module) {
+  module.bind(latest_manifest_keys, validate_manifest_transitions, parse_manifest);
+}
+
+}  // namespace belvassor

@@ -1,0 +1,153 @@
+// Every change of keys: the stored proofs are checked again. A proof that fails blocks its lane
+// until an attestation replaces the signature of the revoked key.
+
+#include "delivery_status/parts.hpp"
+#include "limits.hpp"
+#include "receipt_trust.hpp"
+#include "values.hpp"
+
+namespace belvassor {
+namespace {
+
+const Statement read_proofs{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
+    "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
+    "canonical_proof_bytes FROM contributor_rejection_proofs "
+    "ORDER BY wallet_address, instance_id, instance_sequence"};
+const Statement find_proofs{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
+    "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
+    "canonical_proof_bytes FROM contributor_rejection_proofs WHERE event_id = ? "
+    "ORDER BY instance_sequence",
+    RowLock::for_update};
+const Statement distrust_proof{
+    "UPDATE contributor_rejection_proofs SET trust_state = 'quarantined', quarantine_code = ? "
+    "WHERE event_id = ? AND instance_sequence = ?"};
+const Statement trust_proof{
+    "UPDATE contributor_rejection_proofs SET trust_state = 'verified', quarantine_code = NULL, "
+    "verified_manifest_version = ?, verified_at_utc = ? "
+    "WHERE event_id = ? AND instance_sequence = ?"};
+const Statement replace_proof{
+    "UPDATE contributor_rejection_proofs SET canonical_proof_bytes = ?, proof_sha256 = ?, "
+    "trust_state = 'verified', quarantine_code = NULL, verified_manifest_version = ?, "
+    "verified_at_utc = ? WHERE event_id = ? AND instance_sequence = ?"};
+
+const Statement delete_blocks{"DELETE FROM contributor_rejection_trust_blocks"};
+const Statement read_quarantined{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
+    "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
+    "ORDER BY wallet_address, instance_id, instance_sequence"};
+const Statement insert_block{
+    "INSERT INTO contributor_rejection_trust_blocks(wallet_address, instance_id, "
+    "earliest_quarantined_sequence, event_id, quarantine_code, manifest_version, updated_at_utc) "
+    "VALUES (?, ?, ?, ?, ?, ?, ?)"};
+
+Object event_id_of(Ref row) { return to_text(row_value(row, "event_id"_n, to_object(0))); }
+Object sequence_of(Ref row) { return to_int(row_value(row, "instance_sequence"_n, to_object(3))); }
+
+Object stored_proof(Ref row) {
+  return strict_json_object(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9))));
+}
+
+bool is_trusted(Ref row, Ref view) {
+  const Object untrusted = bound("RejectionProofVerificationError"_n);
+  return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
+    return verify_signed_rejection_proof(stored_proof(row), proof_local_binding(row), view);
+  }).has_value();
+}
+
+// One block for each lane that has a proof without trust. Returns how many such proofs there are.
+Function<Object(Ref, Ref, Ref)> rebuild_rejection_trust_blocks{
+    "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
+  const Sql sql{cursor, dialect};
+  sql.execute(delete_blocks);
+  const Object rows = sql.all(read_quarantined);
+  const Object now = utc_now();
+  const Object lanes = make_set();
+  for (const Object& row : iterate(rows)) {
+    const auto [event_id, wallet_address, instance_id, sequence, code] =
+        columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
+                      "quarantine_code"_n});
+    const Object wallet = to_text(wallet_address);
+    const Object instance = to_text(instance_id);
+    const Object lane = make_tuple(wallet, instance);
+    if (lanes.contains(lane)) continue;
+    insert(lanes, lane);
+    sql.execute(insert_block, wallet, instance, to_int(sequence), to_text(event_id), to_text(code),
+                manifest_version, now);
+  }
+  return to_object(rows.size());
+}};
+
+// An event that was captured again after its compaction may have been rejected twice; the
+// attestation says which of the two it speaks of.
+Object choose_proof(Ref rows, Ref attestation) {
+  if (rows.size() == 0)
+    fail("RejectionProofVerificationError"_n, "compacted rejection proof does not exist");
+  const Object named = attestation.item_or("instance_sequence"_n, None);
+  for (const Object& row : iterate(rows))
+    if (sequence_of(row).equals(named)) return row;
+  return rows.item(0);
+}
+
+void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect) {
+  lock_receipt_trust_authority(cursor, dialect);
+  const Sql sql{cursor, dialect};
+  const Object row = choose_proof(sql.all(find_proofs, event_id), attestation);
+  const Object proof = stored_proof(row);
+  proof.set_item("replacement_attestation"_n, Ref{&PyDict_Type}(attestation));
+  verify_signed_rejection_proof(proof, proof_local_binding(row), trust_view(cursor, dialect));
+  const Object bytes = canonical_json_bytes(proof);
+  const Object latest = trust_view(cursor, dialect).call("latest_manifest_version"_n);
+  sql.execute(replace_proof, bytes, sha256_hex(bytes), latest, utc_now(), event_id,
+              sequence_of(row));
+  rebuild_rejection_trust_blocks(cursor, dialect, latest);
+  resume_quarantined_parts(cursor, dialect);
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
+    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
+    "-> tuple[int, int]",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
+  const Sql sql{cursor, dialect};
+  const Object rows = sql.all(read_proofs);
+  const Object view = trust_view(cursor, dialect);
+  for (const Object& row : iterate(rows)) {
+    const Object event_id = event_id_of(row);
+    const Object sequence = sequence_of(row);
+    if (is_trusted(row, view))
+      sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
+    else
+      sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,
+                  sequence);
+  }
+  const Object compacted = rebuild_rejection_trust_blocks(cursor, dialect, manifest_version);
+  return make_tuple(compacted, resume_quarantined_parts(cursor, dialect));
+}};
+
+Method<void(Ref, Ref, Ref)> recover_compacted_rejection{
+    "ReceiptTrustStore.recover_compacted_rejection(self, *, event_id: str, "
+    "replacement_attestation: Mapping[str, Any]) -> None\n"
+    "Restore the trust in a compacted rejection whose key has been revoked.",
+    [](Ref self, Ref event_id, Ref replacement_attestation) {
+  const Object event = bounded_utf8(event_id, "event_id"_n);
+  if (!is_mapping(replacement_attestation))
+    raise(PyExc_TypeError, "replacement_attestation must be an object");
+  const Locked locked{self.attr("_lock"_n)};
+  in_transaction(self.attr("_repository"_n),
+                 "ReceiptTrustStore.recover_compacted_rejection.<locals>.operation(cursor: Any, "
+                 "dialect: str) -> None",
+                 event, replacement_attestation,
+                 [](Ref event, Ref attestation, Ref cursor, Ref dialect) {
+    replace_attestation(event, attestation, cursor, dialect);
+  });
+}};
+
+void bind_reconciliation(Module& module) {
+  module.bind(reconcile_receipt_trust_state, rebuild_rejection_trust_blocks);
+}
+
+}  // namespace belvassor

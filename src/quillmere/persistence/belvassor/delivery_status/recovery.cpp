@@ -1,0 +1,235 @@
+// What was set aside for want of trust goes on when the keys have changed: a kept rejection that
+// verifies now, and every part that nothing but a new answer of the service can settle.
+
+#include "delivery_status/parts.hpp"
+#include "limits.hpp"
+#include "values.hpp"
+
+namespace belvassor {
+namespace {
+
+// --- kept rejections --------------------------------------------------------------------
+
+const Statement list_kept{
+    "SELECT event_id FROM contributor_quarantined_rejections "
+    "ORDER BY wallet_address, instance_id, instance_sequence"};
+const Statement read_kept{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, root_sequence_start, "
+    "root_sequence_end, range_sequence_start, range_sequence_end, canonical_status_item_bytes, "
+    "status_item_sha256, quarantine_code FROM contributor_quarantined_rejections "
+    "WHERE event_id = ?",
+    RowLock::for_update};
+const Statement find_part{
+    "SELECT last_error_code FROM contributor_status_range_work WHERE wallet_address = ? "
+    "AND instance_id = ? AND root_sequence_start = ? AND root_sequence_end = ? "
+    "AND sequence_start = ? AND sequence_end = ? AND state = 'quarantined'",
+    RowLock::for_update};
+const Statement find_outbox_row{
+    "SELECT quarantine_code FROM contributor_event_outbox WHERE event_id = ? "
+    "AND state = 'quarantined'",
+    RowLock::for_update};
+const Statement reopen_part{
+    "UPDATE contributor_status_range_work SET state = 'pending', last_error_code = NULL "
+    "WHERE wallet_address = ? AND instance_id = ? AND root_sequence_start = ? "
+    "AND root_sequence_end = ? AND sequence_start = ? AND sequence_end = ? "
+    "AND state = 'quarantined' AND last_error_code = ?"};
+const Statement reopen_event{
+    "UPDATE contributor_event_outbox SET state = 'queued_waiting_resolution', "
+    "quarantine_code = NULL, last_error_code = NULL WHERE event_id = ? AND state = 'quarantined' "
+    "AND quarantine_code = ?"};
+const Statement forget_kept{
+    "DELETE FROM contributor_quarantined_rejections WHERE event_id = ? AND wallet_address = ? "
+    "AND instance_id = ? AND instance_sequence = ? AND root_sequence_start = ? "
+    "AND root_sequence_end = ? AND range_sequence_start = ? AND range_sequence_end = ? "
+    "AND status_item_sha256 = ? AND quarantine_code = ?"};
+
+// A part of a root in one lane.
+struct Part {
+  Object wallet;
+  Object instance;
+  Object root_lo;
+  Object root_hi;
+  Object lo;
+  Object hi;
+
+  Object key() const { return make_tuple(wallet, instance, root_lo, root_hi, lo, hi); }
+};
+
+struct KeptRejection {
+  explicit KeptRejection(Ref row)
+      : KeptRejection(
+            columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
+                          "root_sequence_start"_n, "root_sequence_end"_n, "range_sequence_start"_n,
+                          "range_sequence_end"_n, "canonical_status_item_bytes"_n,
+                          "status_item_sha256"_n, "quarantine_code"_n})) {}
+
+  Object event_id;
+  Object sequence;
+  Part part;
+  Object bytes;
+  Object digest;
+  Object code;
+
+ private:
+  explicit KeptRejection(const std::array<Object, 11>& row)
+      : event_id(to_text(row[0])),
+        sequence(to_int(row[3])),
+        part{to_text(row[1]), to_text(row[2]), to_int(row[4]),
+             to_int(row[5]),  to_int(row[6]),  to_int(row[7])},
+        bytes(to_bytes(row[8])),
+        digest(to_text(row[9])),
+        code(to_text(row[10])) {}
+};
+
+void require(bool holds, const char* message) {
+  if (!holds) raise(PyExc_ValueError, message);
+}
+
+Object normalized_receipt(Ref item) {
+  const Object receipt = item.item("rejection_proof"_n).item("receipt"_n);
+  const Object claims = make_dict();
+  for (const Object& name : iterate(bound("_RECEIPT_CLAIM_FIELDS"_n)))
+    claims.set_item(name, receipt.item(name));
+  return validate_receipt_claims(claims);
+}
+
+bool speaks_of(Ref item, Ref receipt, Ref verified, const KeptRejection& kept) {
+  const Part& part = kept.part;
+  return to_text(item.item("event_id"_n)).equals(kept.event_id) &&
+         to_text(item.item("instance_id"_n)).equals(part.instance) &&
+         to_int(item.item("instance_sequence"_n)).equals(kept.sequence) &&
+         receipt.item("wallet_address"_n).equals(part.wallet) &&
+         receipt.item("instance_id"_n).equals(part.instance) &&
+         receipt.item("event_id"_n).equals(kept.event_id) &&
+         receipt.item("instance_sequence"_n).equals(kept.sequence) &&
+         verified.attr("instance_sequence"_n).equals(kept.sequence) &&
+         verified.attr("rejection_receipt_id"_n)
+             .equals(to_text(item.item("rejection_receipt_id"_n))) &&
+         !part.root_lo.greater(part.lo) && !part.lo.greater(kept.sequence) &&
+         !kept.sequence.greater(part.hi) && !part.hi.greater(part.root_hi);
+}
+
+// Fails unless the rejection is believed now, and nothing has changed since it was kept.
+void check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
+  require(sha256_hex(kept.bytes).equals(kept.digest), "quarantined status digest changed");
+  const Object item = strict_json_object(kept.bytes);
+  const Object receipt = normalized_receipt(item);
+  const Object verified = verify_in_transaction(cursor, dialect, item);
+  require(speaks_of(item, receipt, verified, kept),
+          "quarantined proof identity or range binding changed");
+  const Part& part = kept.part;
+  const Object work =
+      sql.one(find_part, part.wallet, part.instance, part.root_lo, part.root_hi, part.lo, part.hi);
+  const Object outbox_row = sql.one(find_outbox_row, kept.event_id);
+  const auto has_code = [&](Ref row, Ref column) {
+    return !row.is_none() && to_text(row_value(row, column, to_object(0))).equals(kept.code);
+  };
+  require(has_code(work, "last_error_code"_n) && has_code(outbox_row, "quarantine_code"_n),
+          "quarantined lifecycle binding changed");
+}
+
+// Nothing that a kept rejection says may end the installation of new keys.
+bool is_trusted(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
+  const Object untrusted = bound("RejectionProofVerificationError"_n);
+  return attempt({untrusted.get(), PyExc_ValueError, PyExc_KeyError, PyExc_TypeError,
+                  PyExc_RecursionError},
+                 [&] {
+    check(sql, kept, cursor, dialect);
+    return true;
+  }).value_or(false);
+}
+
+void restore(const Sql& sql, const KeptRejection& kept) {
+  const Part& part = kept.part;
+  sql.change_one("quarantined status work changed during proof recovery", reopen_part, part.wallet,
+                 part.instance, part.root_lo, part.root_hi, part.lo, part.hi, kept.code);
+  sql.change_one("quarantined outbox row changed during proof recovery", reopen_event,
+                 kept.event_id, kept.code);
+  sql.change_one("quarantined proof changed during exact recovery delete", forget_kept,
+                 kept.event_id, part.wallet, part.instance, kept.sequence, part.root_lo,
+                 part.root_hi, part.lo, part.hi, kept.digest, kept.code);
+}
+
+Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
+    "_recover_quarantined_full_rejections(cursor: Any, *, dialect: str) -> int",
+    [](Ref cursor, Ref dialect) {
+  const Sql sql{cursor, dialect};
+  for (const Object& candidate : iterate(sql.all(list_kept))) {
+    const Object row =
+        sql.one(read_kept, to_text(row_value(candidate, "event_id"_n, to_object(0))));
+    if (row.is_none()) continue;
+    const KeptRejection kept{row};
+    if (is_trusted(sql, kept, cursor, dialect)) restore(sql, kept);
+  }
+  return count(sql, count_kept_rejections);
+}};
+
+// --- parts that wait for nothing --------------------------------------------------------
+
+const Statement find_unblocked_parts{
+    "SELECT wallet_address, instance_id, root_sequence_start, root_sequence_end, sequence_start, "
+    "sequence_end, last_error_code FROM contributor_status_range_work AS work "
+    "WHERE state = 'quarantined' AND last_error_code IN ('rejection_trust_unavailable', "
+    "'rejection_trust_changed_before_compaction') AND NOT EXISTS (SELECT 1 "
+    "FROM contributor_rejection_trust_blocks AS block "
+    "WHERE block.wallet_address = work.wallet_address AND block.instance_id = work.instance_id)"};
+const Statement read_all_kept{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, root_sequence_start, "
+    "root_sequence_end, range_sequence_start, range_sequence_end, canonical_status_item_bytes, "
+    "status_item_sha256, quarantine_code FROM contributor_quarantined_rejections"};
+const Statement reopen_events{
+    "UPDATE contributor_event_outbox SET state = 'queued_waiting_resolution', "
+    "quarantine_code = NULL, last_error_code = NULL WHERE state = 'quarantined' "
+    "AND quarantine_code = ? AND event_id IN (SELECT event_id FROM contributor_events "
+    "WHERE wallet_address = ? AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
+
+Object revoked_key_ids(Ref cursor, Ref dialect) {
+  const Object ids = make_set();
+  for (const Object& key : iterate(latest_manifest_keys(cursor, dialect)))
+    if (is_text(key.attr("state"_n), "revoked")) insert(ids, key.attr("key_id"_n));
+  return ids;
+}
+
+// Whether a later list of keys may make a kept rejection trustworthy as it is. One that is signed
+// with a revoked key needs an attestation, which only a new answer brings.
+bool may_recover(const KeptRejection& kept, Ref revoked) {
+  return !attempt({PyExc_ValueError, PyExc_KeyError, PyExc_TypeError, PyExc_RecursionError}, [&] {
+    const Object receipt =
+        strict_json_object(kept.bytes).item("rejection_proof"_n).item("receipt"_n);
+    return revoked.contains(receipt.item("signing_key_id"_n));
+  }).value_or(false);
+}
+
+// The next answer is checked like any other, so that this trusts nothing.
+void reopen_stranded_parts(const Sql& sql, Ref cursor, Ref dialect) {
+  const Object parts = sql.all(find_unblocked_parts);
+  if (parts.size() == 0) return;
+  const Object revoked = revoked_key_ids(cursor, dialect);
+  const Object waiting = make_set();
+  for (const Object& row : iterate(sql.all(read_all_kept)))
+    if (const KeptRejection kept{row}; may_recover(kept, revoked)) insert(waiting, kept.part.key());
+
+  for (const Object& row : iterate(parts)) {
+    const auto [wallet, instance, root_lo, root_hi, lo, hi, code] = columns(
+        row, {"wallet_address"_n, "instance_id"_n, "root_sequence_start"_n, "root_sequence_end"_n,
+              "sequence_start"_n, "sequence_end"_n, "last_error_code"_n});
+    const Part part{wallet, instance, root_lo, root_hi, lo, hi};
+    if (waiting.contains(part.key())) continue;
+    sql.execute(reopen_part, wallet, instance, root_lo, root_hi, lo, hi, code);
+    sql.execute(reopen_events, code, wallet, instance, lo, hi);
+  }
+}
+
+}  // namespace
+
+const Statement count_kept_rejections{"SELECT COUNT(*) FROM contributor_quarantined_rejections"};
+
+Object resume_quarantined_parts(Ref cursor, Ref dialect) {
+  const Object kept = recover_quarantined_full_rejections(cursor, dialect);
+  reopen_stranded_parts({cursor, dialect}, cursor, dialect);
+  return kept;
+}
+
+void bind_recovery(Module& module) { module.bind(recover_quarantined_full_rejections); }
+
+}  // namespace belvassor

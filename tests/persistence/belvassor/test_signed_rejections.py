@@ -1,0 +1,394 @@
+"""A rejection is believed only with proof, and only as long as its key is trusted."""
+
+import json
+from bisect import bisect_left
+from multiprocessing import get_context
+
+import pytest
+from contributor_service import rejected_item
+from contributor_store import WALLET, capture, event, open_store, rows, write
+from signing_service import SigningService, canonical
+
+from quillmere.persistence import belvassor
+from quillmere.persistence.belvassor import (
+    RejectionProofVerificationError,
+    RejectionTrustManifestError,
+)
+
+REVOKED = "receipt trust revocation quarantined compacted rejection proofs"
+KEPT = "receipt trust refresh left quarantined full rejection rows"
+UNHEALTHY = "receipt trust has unresolved quarantined rejection evidence"
+
+
+class Client:
+    """An uploader whose service signs with the keys "a" and "b"."""
+
+    def __init__(self, uploader, service):
+        self.uploader, self.service = uploader, service
+        self.store, self.trust, self.signing = uploader.store, uploader.trust, service.signing
+        for key in "ab":
+            self.signing.set_key(key)
+        self.install()
+
+    def install(self, *changes):
+        """The next manifest, in which keys have other states."""
+        for key, state in changes:
+            self.signing.set_key(key, state)
+        self.install_again(self.signing.publish())
+
+    def install_again(self, manifest):
+        self.trust.install_manifest(
+            canonical_manifest_bytes=manifest[0], root_signature=manifest[1]
+        )
+
+    def deliver(self, count, rejecting_keys=None):
+        """Uploads new events; some are rejected with a key."""
+        self.service.rejecting_key = (rejecting_keys or {}).get
+        first = rows(self.store, "SELECT MAX(next_sequence) FROM contributor_event_sequences")
+        first = first[0][0] or 1
+        capture(self.store, *map(event, range(first, first + count)))
+        self.uploader.upload_all(WALLET)
+
+    def resolve(self, first, last):
+        result = self.uploader.resolver(WALLET, "one").resolve(
+            sequence_start=first, sequence_end=last
+        )
+        return result.confirmed_through, result.blocked_reason
+
+    def attest(self, sequence, **claims):
+        ((event_id, proof),) = rows(
+            self.store,
+            "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
+            " WHERE instance_sequence = ?",
+            sequence,
+        )
+        attestation = self.service.attestation(canonical(json.loads(proof)["receipt"]))
+        self.trust.recover_compacted_rejection(
+            event_id=event_id, replacement_attestation=attestation | claims
+        )
+
+
+@pytest.fixture
+def client(uploader, service):
+    return Client(uploader, service)
+
+
+# --- the verifiers ----------------------------------------------------------------------
+
+
+def change_event(client, item):
+    write(client.store, "UPDATE contributor_events SET payload_sha256 = ?", "0" * 64)
+
+
+def remove_event(client, item):
+    write(client.store, "DELETE FROM contributor_events")
+
+
+def remove_keys(client, item):
+    write(client.store, "DELETE FROM ambrecott_keys")
+
+
+def revoke_key(client, item):
+    client.install(("a", "revoked"))
+
+
+def in_receipt(**members):
+    return lambda client, item: item["rejection_proof"]["receipt"].update(members)
+
+
+def in_item(**members):
+    return lambda client, item: item.update(members)
+
+
+NO_BINDING = "signed rejection status item has no exact local binding"
+NOT_VERIFIED = "signed rejection proof verification failed"
+
+
+@pytest.mark.parametrize(
+    "change, message",
+    [
+        (change_event, "signed rejection status item mismatches its local event"),
+        (in_item(event_id=None), "signed rejection status item mismatches its local event"),
+        (remove_event, "signed rejection has no matching immutable local event"),
+        (in_item(instance_sequence="1"), NO_BINDING),
+        (in_item(rejection_proof={}), NO_BINDING),
+        (in_item(rejection_proof=[]), NO_BINDING),
+        (in_item(rejection_receipt_id="other"), NOT_VERIFIED),
+        (in_receipt(rejection_code="other"), NOT_VERIFIED),
+        (in_receipt(signature_b64url="A" * 86), NOT_VERIFIED),
+        (revoke_key, NOT_VERIFIED),
+        (remove_keys, "receipt signing key is unknown in the claimed manifest"),
+    ],
+)
+def test_changed_facts(client, change, message):
+    capture(client.store, event(1))
+    ((envelope,),) = rows(client.store, "SELECT final_envelope_bytes FROM contributor_events")
+    item = rejected_item(envelope, client.signing, "a")
+
+    def verify():
+        return belvassor.verify_rejected_status_item_against_local_event(
+            repository=client.store, item=item, trust_store=client.trust
+        )
+
+    def verify_in_transaction():
+        return client.store._run_contributor_transaction(
+            lambda cursor, dialect: belvassor.verify_rejected_status_item_in_transaction(
+                cursor, dialect, item
+            )
+        )
+
+    assert verify() == verify_in_transaction()
+    assert verify().instance_sequence == 1
+    change(client, item)
+    for check in (verify, verify_in_transaction):
+        with pytest.raises(RejectionProofVerificationError, match=message):
+            check()
+
+
+def test_only_the_stored_chain_is_asked(client):
+    with pytest.raises(RejectionProofVerificationError, match=NOT_VERIFIED) as caught:
+        belvassor.verify_signed_rejection_proof(proof={}, local_binding={}, trust_store=object())
+    assert str(caught.value.__cause__) == "trust_store must be ReceiptTrustStore"
+
+
+# --- the chain of manifests -------------------------------------------------------------
+
+
+def test_lookups(client):
+    client.install(("a", "revoked"))
+    client.install()
+    trust = client.trust
+    in_transaction = client.store._run_contributor_transaction
+
+    def answers(view):
+        return [
+            view.latest_manifest_version(),
+            view.key_at(1, "a").state,
+            view.latest_key("a").manifest_version,
+            view.revocation_transition("a").manifest_version,
+        ]
+
+    def ask_view(cursor, dialect):
+        return answers(belvassor._CursorReceiptTrustStore(cursor, dialect))
+
+    assert answers(trust) == in_transaction(ask_view) == [3, "active", 3, 2]
+    for miss in (4, 2**63, 2**64 - 1):
+        with pytest.raises(RejectionProofVerificationError, match="unknown in the claimed"):
+            trust.key_at(miss, "a")
+    with pytest.raises(RejectionProofVerificationError, match="unknown in the claimed"):
+        trust.latest_key("a\0")
+    with pytest.raises(RejectionProofVerificationError, match="no immutable revocation"):
+        trust.revocation_transition("b")
+
+
+def other_root(signing, manifest):
+    return signing.sign_manifest(manifest, by=SigningService().root)
+
+
+DETACHED = "receipt trust manifest is rollback, skipped, or detached"
+
+
+@pytest.mark.parametrize(
+    "change, message",
+    [
+        ({"manifest_version": 1, "previous_manifest_sha256": None}, DETACHED),
+        ({"manifest_version": 4}, DETACHED),
+        ({"previous_manifest_sha256": "0" * 64}, DETACHED),
+        ({"more": 1}, "receipt trust manifest signature or encoding is invalid"),
+        (other_root, "receipt trust manifest signature or encoding is invalid"),
+        ("remove", "receipt trust manifest removed historical key material"),
+        ("retired", "receipt trust key state moved backward"),
+    ],
+)
+def test_refused_manifests_change_nothing(client, change, message):
+    client.install(("a", "revoked"))
+    signing = client.signing
+    if change == "remove":
+        del signing.entries["a"]
+    elif change == "retired":
+        signing.set_key("a", "retired")
+    if callable(change):
+        manifest = change(signing, signing.manifest())
+    else:
+        manifest = signing.sign_manifest(
+            signing.manifest(**(change if isinstance(change, dict) else {}))
+        )
+    with pytest.raises(RejectionTrustManifestError, match=message):
+        client.install_again(manifest)
+    assert rows(client.store, "SELECT COUNT(*) FROM ambrecott_keys") == [(4,)]
+    client.install_again(signing.manifests[-1])
+    assert client.trust.latest_manifest_version() == 2
+
+
+def test_two_processes_install_the_same_manifest(place, client):
+    context = get_context("fork")
+    ready = context.Barrier(2)
+    manifest, signature = client.signing.publish()
+
+    def install():
+        store = open_store(*place.arguments)
+        ready.wait(60)
+        belvassor.ReceiptTrustStore(repository=store).install_manifest(
+            canonical_manifest_bytes=manifest, root_signature=signature
+        )
+        store.close()
+
+    processes = [context.Process(target=install) for _ in range(2)]
+    for process in processes:
+        process.start()
+    for process in processes:
+        process.join(60)
+    assert [process.exitcode for process in processes] == [0, 0]
+    versions = "SELECT manifest_version FROM ambrecott_manifests ORDER BY 1"
+    assert rows(client.store, versions) == [(1,), (2,)]
+
+
+# --- keys change ------------------------------------------------------------------------
+
+
+def test_a_lane_goes_on_after_a_revocation(client):
+    client.deliver(4, {2: "a", 3: "a"})
+    assert client.resolve(1, 4) == (4, None)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    with pytest.raises(RejectionTrustManifestError, match=UNHEALTHY):
+        client.trust.check_health()
+    blocks = "SELECT earliest_quarantined_sequence FROM contributor_rejection_trust_blocks"
+    assert rows(client.store, blocks) == [(2,)]
+
+    client.deliver(6, {9: "b"})
+    assert client.resolve(5, 7) == (4, "security_quarantine")
+    assert client.resolve(8, 10) == (7, "security_quarantine")
+    client.attest(2)
+    assert rows(client.store, blocks) == [(3,)]
+    assert client.resolve(5, 7) == (4, None)  # still set aside
+    client.attest(3)
+    assert rows(client.store, blocks) == []
+    assert belvassor.original_wallet_lanes(client.store) == (WALLET,)
+    assert client.resolve(5, 7) == (7, None)
+    assert client.resolve(8, 10) == (10, None)
+    client.trust.check_health()
+    client.install_again(client.signing.manifests[-1])
+
+    # With the next manifest the attestations are those of a former one.
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install()
+    client.uploader.update_trust()
+    client.trust.check_health()
+
+
+def test_a_refused_attestation_changes_nothing(client):
+    client.deliver(1, {1: "a"})
+    client.resolve(1, 1)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    proofs = "SELECT * FROM contributor_rejection_proofs"
+    before = rows(client.store, proofs)
+    with pytest.raises(RejectionProofVerificationError, match=NOT_VERIFIED):
+        client.attest(1, rejection_code="other")
+    with pytest.raises(RejectionProofVerificationError, match="does not exist"):
+        client.trust.recover_compacted_rejection(event_id="x", replacement_attestation={})
+    with pytest.raises(TypeError, match="replacement_attestation must be an object"):
+        client.trust.recover_compacted_rejection(event_id="x", replacement_attestation=[])
+    assert rows(client.store, proofs) == before
+    client.attest(1)
+    client.trust.check_health()
+
+
+def test_an_event_may_be_rejected_twice(client):
+    """Captured again after its compaction, it has another number and another proof."""
+    for sequence in (1, 2):
+        client.service.rejecting_key = {sequence: "a"}.get
+        capture(client.store, event("same"))
+        client.uploader.upload_all(WALLET)
+        assert client.resolve(sequence, sequence) == (sequence, None)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    client.attest(2)
+    states = "SELECT instance_sequence, trust_state FROM contributor_rejection_proofs ORDER BY 1"
+    assert rows(client.store, states) == [(1, "quarantined"), (2, "verified")]
+    client.attest(1)
+    client.trust.check_health()
+
+
+def test_a_rejection_under_a_key_that_is_still_unknown(client):
+    """Two of them in one part: the first one that is trusted opens it again."""
+    client.signing.set_key("c")
+    manifest = client.signing.publish()
+    client.deliver(3, {1: "c", 3: "c"})
+    assert client.resolve(1, 3) == (0, "security_quarantine")
+    with pytest.raises(RejectionTrustManifestError, match=KEPT):
+        client.install_again(manifest)
+    assert client.resolve(1, 3) == (3, None)
+    client.install_again(manifest)
+    client.trust.check_health()
+
+
+def test_a_key_is_revoked_while_its_rejection_is_kept(client):
+    """It was kept without an attestation; only a new answer brings one."""
+    client.signing.set_key("c")
+    client.deliver(4, {1: "a", 3: "b"})
+    assert client.resolve(1, 2) == (2, None)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    assert client.resolve(3, 4) == (2, "security_quarantine")
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("b", "revoked"))
+    client.attest(1)
+    assert client.resolve(3, 4) == (4, None)
+    client.trust.check_health()
+
+
+def forge(client, **members):
+    """Changes what a receipt says on its way from the service."""
+    fetch = client.uploader.request
+
+    def request(path, body):
+        answer = fetch(path, body)
+        if path == "status":
+            answer["items"][0]["rejection_proof"]["receipt"] |= members
+        return answer
+
+    client.uploader.request = request
+
+
+def nested(depth):
+    value = []
+    for _ in range(depth):
+        value = [value]
+    return value
+
+
+def is_too_deep(depth):
+    try:
+        belvassor._canonical_json_bytes(nested(depth))
+    except RecursionError:
+        return True
+    return False
+
+
+def resolve_as_deep_as_can_be_kept(client):
+    depth = bisect_left(range(100_000), True, key=is_too_deep)
+    while True:  # inside the resolver there is less room
+        try:
+            forge(client, more=nested(depth))
+            return client.resolve(1, 1)
+        except RecursionError:
+            depth -= 1
+
+
+@pytest.mark.parametrize(
+    "members", [{"keyset_manifest_version": 2**63}, {"signing_key_id": "a\0"}, "nested"]
+)
+def test_a_forged_rejection_stops_no_manifest(client, members):
+    """It is kept before any signature can be checked."""
+    client.deliver(1, {1: "a"})
+    if members == "nested":
+        result = resolve_as_deep_as_can_be_kept(client)
+    else:
+        forge(client, **members)
+        result = client.resolve(1, 1)
+    assert result == (0, "security_quarantine")
+    with pytest.raises(RejectionTrustManifestError, match=KEPT):
+        client.install()
+    assert client.trust.latest_manifest_version() == 2
