@@ -80,7 +80,7 @@ class PostgresServer:
         return self.url(name)
 
     def stop(self):
-        self._process.send_signal(signal.SIGINT)
+        self._process.send_signal(signal.SIGQUIT)  # at once: nobody needs the data any more
         self._process.wait(60)
         shutil.rmtree(self.folder)
 

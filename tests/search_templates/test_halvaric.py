@@ -28,7 +28,7 @@ REGISTRY = SimpleNamespace(has=ROTATIONS.__contains__, get_entry=ROTATIONS.__get
 
 
 def make_context(analytics=None, **era):
-    context = SearchContext(SimpleNamespace(registry=REGISTRY))
+    context = SearchContext(SimpleNamespace(registry=REGISTRY, thresholds={}))
     context.era_config = replace(context.era_config, **era)
     context.analytics = analytics
     return context
