@@ -85,6 +85,7 @@ int clear(PyObject* self) {
 void deallocate(PyObject* self) {
   Callable* const callable = as_callable(self);
   PyObject_GC_UnTrack(self);
+  Py_TRASHCAN_BEGIN(self, deallocate);  // functions may hold each other in a long chain
   if (callable->weak_references != nullptr) PyObject_ClearWeakRefs(self);
   for (PyObject* held : {callable->attributes, callable->name, callable->qualified_name,
                          callable->module, callable->documentation, callable->defaults,
@@ -92,6 +93,7 @@ void deallocate(PyObject* self) {
     Py_XDECREF(held);
   if (callable->owns_body) delete callable->body;
   PyObject_GC_Del(self);
+  Py_TRASHCAN_END;
 }
 
 PyObject* signature(PyObject* self, void*) {

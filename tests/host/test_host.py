@@ -398,6 +398,11 @@ def test_functions_made_at_run_time():
     gc.collect()
     assert gone() is None
 
+    chain = log
+    for _ in range(200_000):
+        chain = probe.make_sender(chain, "next")
+    del chain
+
 
 def test_a_process_ends_cleanly_under_waiting_daemon_threads():
     program = (
