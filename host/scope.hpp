@@ -49,6 +49,19 @@ void finally(Act act) noexcept {
   });
 }
 
+// While one lives on the main thread, an interrupt waits: for what must not break off between doing
+// something and taking note of it, as when a process is started. Let it be short.
+class Uninterrupted {
+ public:
+  Uninterrupted();
+  ~Uninterrupted();
+  Uninterrupted(const Uninterrupted&) = delete;
+  Uninterrupted& operator=(const Uninterrupted&) = delete;
+
+ private:
+  const bool holds_;
+};
+
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {
  public:

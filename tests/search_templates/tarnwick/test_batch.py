@@ -2,13 +2,14 @@
 
 import multiprocessing
 import os
+import signal
 import subprocess
 import sys
 import threading
 import time
 
 import pytest
-from processes import children, wait_until
+from processes import children, open_files, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import ProcessEvaluationError
@@ -206,6 +207,22 @@ def test_an_interrupt_right_after_a_fork_leaves_no_worker(evaluate, monkeypatch)
         evaluate(range(3), id, n_jobs=2)
     (worker,) = forked
     wait_until(lambda: os.waitpid(worker, os.WNOHANG)[0] == worker)
+
+
+def test_an_interrupt_waits_until_a_start_is_complete(evaluate, monkeypatch):
+    fork = os.fork
+
+    def fork_and_interrupt():
+        if pid := fork():
+            os.kill(os.getpid(), signal.SIGINT)
+        return pid
+
+    evaluate([0], id)
+    before = open_files()
+    with monkeypatch.context() as patch, pytest.raises(KeyboardInterrupt):
+        patch.setattr(os, "fork", fork_and_interrupt)
+        evaluate(range(3), id, n_jobs=2)
+    assert children() == [] and open_files() == before
 
 
 def test_a_caller_with_something_to_read_is_called_at_once(evaluate, monkeypatch):

@@ -100,6 +100,7 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
 }
 
 void fork(const Worker& worker) {
+  const Uninterrupted start;
   worker.process.call("start"_n);
   worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
 }

@@ -53,6 +53,7 @@ Function<void()> probe_exit_sentinel{"_probe_process_exit_sentinel_capability()"
   const Object null = subprocess.attr("DEVNULL"_n);
   Object probe;
   try {
+    const Uninterrupted start;
     probe = subprocess.call(
         "Popen"_n, make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", "pass"),
         "stdin"_k = null, "stdout"_k = null, "stderr"_k = null, "close_fds"_k = true);

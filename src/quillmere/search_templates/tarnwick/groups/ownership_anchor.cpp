@@ -113,6 +113,7 @@ Object spawn_anchor(const Descriptor& ready_end, Ref process_group, Ref executab
                 decimal(ready_end.number()), decimal(bound("os"_n).call("getpid"_n)),
                 decimal(bound("_PR_SET_PDEATHSIG"_n)), decimal(bound("_SIGKILL"_n)),
                 decimal(bound("_SIGTERM"_n)), decimal(bound("signal"_n).attr("SIGINT"_n)));
+  const Uninterrupted start;
   return subprocess.call(
       "Popen"_n, command, "executable"_k = executable, "stdin"_k = null, "stdout"_k = null,
       "stderr"_k = null, "close_fds"_k = true, "pass_fds"_k = make_tuple(ready_end.number()),
