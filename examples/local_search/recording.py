@@ -145,23 +145,24 @@ class RecordingContext(SearchContext):
         attempt_id, evidence = self._activated_attempt or (None, None)
         self._activated_attempt = None
         tracking = tracking_metric_kwargs or {}
-        if attempt_id is not None:
-            end = self._end_of_attempt(
-                rejection_reason, stats, per_column_stats, evidence, tracking
-            )
-            self._tracker.finalize_simulation_attempt(attempt_id, **end)
         eval_id = uuid4().hex
-        self._insert(
-            "evaluations",
-            eval_id=eval_id,
-            attempt_id=attempt_id,
-            graph_json=calderun.json_text(graph),
-            passed=passed,
-            rejection_reason=rejection_reason,
-            sharpe=getattr(stats, "sharpe", None),
-            unseen_sharpe=getattr(stats, "unseen_sharpe", None),
-            elapsed_seconds=expression_elapsed_seconds,
-        )
+        with self._tracker.transaction():
+            if attempt_id is not None:
+                end = self._end_of_attempt(
+                    rejection_reason, stats, per_column_stats, evidence, tracking
+                )
+                self._tracker.finalize_simulation_attempt(attempt_id, **end)
+            self._insert(
+                "evaluations",
+                eval_id=eval_id,
+                attempt_id=attempt_id,
+                graph_json=calderun.json_text(graph),
+                passed=passed,
+                rejection_reason=rejection_reason,
+                sharpe=getattr(stats, "sharpe", None),
+                unseen_sharpe=getattr(stats, "unseen_sharpe", None),
+                elapsed_seconds=expression_elapsed_seconds,
+            )
         self._last_evaluation_record = {
             "graph": graph,
             "passed": passed,

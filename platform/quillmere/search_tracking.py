@@ -1,6 +1,7 @@
 """The search tracker: simulation attempts in one SQLite file of the data directory."""
 
 import sqlite3
+import threading
 from collections.abc import Iterator, Sequence
 from contextlib import contextmanager
 from datetime import UTC, datetime
@@ -90,6 +91,7 @@ class SearchTracker:
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
         self._data_dir = data_dir
         self._identity = identity
+        self._current = threading.local()
 
     def close(self) -> None:
         """Nothing stays open between calls."""
@@ -97,15 +99,22 @@ class SearchTracker:
     @contextmanager
     def transaction(self) -> Iterator[sqlite3.Connection]:
         """What it writes survives the end of this process, however it ends, but perhaps not a power
-        failure: waiting for the disk takes longer than most backtests.
+        failure: waiting for the disk takes longer than most backtests. Within another transaction
+        of the same thread, it is a part of that one.
         """
+        outer = getattr(self._current, "connection", None)
+        if outer is not None:
+            yield outer
+            return
         connection = sqlite3.connect(Path(self._data_dir) / TRACKER_FILE, timeout=30)
         connection.row_factory = sqlite3.Row
         try:
             connection.executescript(f"PRAGMA synchronous = OFF; {SCHEMA}")
+            self._current.connection = connection
             with connection:
                 yield connection
         finally:
+            self._current.connection = None
             connection.close()
 
     def create_simulation_attempt(

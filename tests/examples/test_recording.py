@@ -48,3 +48,14 @@ def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, 
     assert attempt["terminal_disposition"] == disposition
     assert (attempt["failure_category"], attempt["failure_reason"]) == (category, reason)
     assert result.get("_submission_enqueued", False) == (disposition == "accepted")
+
+
+def test_an_attempt_ends_only_together_with_its_evaluation(tmp_path, monkeypatch):
+    context = RecordingContext(Backtester(MARKET, thresholds=THRESHOLDS), tmp_path)
+    result = genetic._simulate_candidate(context, graph("negate", graph("volume")))
+    result["source_attempt_id"] = genetic._create_process_attempt(context, 0, result["graph"])
+    monkeypatch.setattr(context, "_insert", lambda *_, **values: values["no room"])
+    with pytest.raises(KeyError):
+        genetic._record_candidate_results_in_parent(context, [result])
+    (attempt,) = context._tracker.simulation_attempts(10)
+    assert attempt["terminal_disposition"] is None
