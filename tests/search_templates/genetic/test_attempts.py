@@ -310,7 +310,7 @@ def test_members_are_replaced_and_put_back():
         replace(Slotted())
 
 
-def test_a_worker_keeps_its_hands_off_what_belongs_to_the_parent():
+def test_a_worker_keeps_its_hands_off_what_belongs_to_the_parent(monkeypatch):
     manager = SimpleNamespace(
         request_for_sync=lambda: ["a"], get_manifest=lambda: {"era_number": 2}
     )
@@ -338,6 +338,12 @@ def test_a_worker_keeps_its_hands_off_what_belongs_to_the_parent():
         def _current_attempt_evidence(self):
             return {}
 
+    note = genetic._child_safe_record
+
+    def note_by_name(context, graph, passed, **named):
+        note(context, graph, passed, **named)
+
+    monkeypatch.setattr(genetic, "_child_safe_record", note_by_name)
     context = Context()
     assert genetic._prefetch_found_pnl_files(context) == ("a",)
     manager.request_for_sync = None
@@ -346,6 +352,7 @@ def test_a_worker_keeps_its_hands_off_what_belongs_to_the_parent():
     candidate = SimpleNamespace(candidate_index=0, graph=GRAPH, metadata={"process_attempt": 0})
     result = genetic._process_simulate_candidate(context, candidate, ("a", "b"))
     assert seen["paths"] == ["a", "b"] and seen["manifest"] == {"era_number": 2}
+    assert list(seen["record"])[:4] == ["graph", "passed", "stats", "rejection_reason"]
     assert seen["record"]["passed"] is True and seen["record"]["rejection_reason"] == "reason"
     assert list(result["failures"]) == ["reason"]
     assert set(vars(context)) == {"_last_evaluation_record"}

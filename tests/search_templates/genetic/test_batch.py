@@ -182,6 +182,26 @@ def test_a_worker_that_dies_before_it_takes_its_job_is_replaced(tmp_path, monkey
     assert reasons(results) == [None] * 4
 
 
+def test_a_record_that_cannot_be_written_keeps_no_attempt_open(tmp_path):
+    """Not even where closing another one fails, too; and the caller sees the first error."""
+    context = make_context(tmp_path, {0: lose_correlation, "all": never_end}, workers=3)
+    finalize = context._tracker.finalize_simulation_attempt
+
+    def fail_once(*arguments, **evidence):
+        context._tracker.finalize_simulation_attempt = finalize
+        raise RuntimeError("still no room")
+
+    def have_no_room(*_, **__):
+        context._tracker.finalize_simulation_attempt = fail_once
+        raise OSError("no room")
+
+    context._safe_record = have_no_room
+    with pytest.raises(OSError, match="no room") as raised:
+        genetic._evaluate_candidate_batch(context, [graph(number) for number in range(3)], 30.0)
+    assert raised.value.__notes__ == ["an attempt could not be closed: still no room"]
+    assert len(rows(tmp_path, "SELECT * FROM simulation_attempts WHERE finalized_at IS NULL")) == 1
+
+
 def test_a_cancelled_search_evaluates_nothing(tmp_path):
     context = make_context(tmp_path, {}, workers=2)
     assert genetic._evaluate_candidate_batch(None, []) == []

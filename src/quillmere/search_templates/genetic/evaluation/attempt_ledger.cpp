@@ -10,7 +10,10 @@ namespace genetic {
 
 namespace {
 
-Object new_queue() { return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n); }
+Object new_queue() {
+  const Uninterrupted making;  // it could not be closed
+  return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n);
+}
 
 // (candidate index, attempt number)
 Object key_of(Ref candidate_index, Ref attempt_number) {
@@ -305,8 +308,17 @@ Method<void(Ref, Ref, Ref)> finalize_all_open{
     "_ProcessAttemptLedger.finalize_all_open(self, reason, detail=None)",
     [](Ref self, Ref reason, Ref detail) {
   drain(self);
-  for (const Object& state : iterate(self.attr("_states"_n).call("values"_n)))
-    self.call("_finalize_state"_n, state, reason, detail);
+  Object first_error;  // which keeps no other attempt open
+  for (const Object& state : iterate(self.attr("_states"_n).call("values"_n))) {
+    try {
+      self.call("_finalize_state"_n, state, reason, detail);
+    } catch (const Error&) {
+      const Caught error;
+      if (!error.is(PyExc_Exception)) error.rethrow();
+      if (!first_error) first_error = error.value();
+    }
+  }
+  if (first_error) raise_object(first_error);
 }};
 
 }  // namespace

@@ -120,15 +120,26 @@ class BatchRun {
     ledger_.call("finalize_all_open"_n, reason, detail);
   }
 
+  // Ends the batch with an error, which stays the one that the caller sees.
+  [[noreturn]] void close_and_rethrow(const Caught& error, const char* reason, Ref detail) const {
+    try {
+      close_ledger(reason, detail);
+    } catch (const Error&) {
+      const Caught another;
+      if (!another.is(PyExc_Exception)) another.rethrow();
+      error.value().call("add_note"_n, text("an attempt could not be closed: ", another.value()));
+    }
+    error.rethrow();
+  }
+
   // What `act` returns. Whatever it raises closes the ledger first, for this reason.
   template <class Act>
-  Object or_close(const char* reason, Act act) const {
+  std::invoke_result_t<Act> or_close(const char* reason, Act act) const {
     try {
       return act();
     } catch (const Error&) {
       const Caught error;
-      close_ledger(reason, error.value());
-      error.rethrow();
+      close_and_rethrow(error, reason, error.value());
     }
   }
 
@@ -149,11 +160,11 @@ class BatchRun {
                                             "config"_k = config);
     } catch (const Error&) {
       const Caught error;
-      if (!error.is(tarnwick.get().attr("ProcessEvaluationError"_n))) {
-        close_ledger("tarnwick_aborted", error.value());
-        error.rethrow();
-      }
-      settle_failures(error, completed);
+      if (!error.is(tarnwick.get().attr("ProcessEvaluationError"_n)))
+        close_and_rethrow(error, "tarnwick_aborted", error.value());
+      const std::optional<End> end =
+          or_close("tarnwick_aborted", [&] { return settle_failures(error.value(), completed); });
+      if (end) close_and_rethrow(error, end->reason, end->detail);
       return true;
     }
     for (const Object& process_result : iterate(process_results)) {
@@ -201,30 +212,33 @@ class BatchRun {
         "drain_terminal_timeouts"_k = true);
   }
 
+  // Why a batch ends before all of its candidates have results.
+  struct End {
+    const char* reason;
+    Object detail;
+  };
+
   // Gives the candidates that an error of the evaluator names their failed results. An error that
   // speaks of more than its candidates ends the batch.
-  void settle_failures(const Caught& process_error, Ref completed) {
-    const auto end_batch = [&](const char* reason, Ref error) {
-      close_ledger(reason, error);
-      process_error.rethrow();
-    };
-    if (tarnwick_error_is_search_fatal(process_error.value()))
-      end_batch("fatal_tarnwick_failure", process_error.value());
+  std::optional<End> settle_failures(Ref process_error, Ref completed) {
+    if (tarnwick_error_is_search_fatal(process_error))
+      return End{"fatal_tarnwick_failure", process_error};
 
-    Object errors = process_error.value().attr_or("terminal_errors"_n, None);
-    if (!errors.truth()) errors = make_tuple(process_error.value());
+    Object errors = process_error.attr_or("terminal_errors"_n, None);
+    if (!errors.truth()) errors = make_tuple(process_error);
     const Object failed = make_dict();
     for (const Object& error : iterate(errors)) {
-      if (!is_isolated(error)) end_batch("unsupported_tarnwick_failure", error);
+      if (!is_isolated(error)) return End{"unsupported_tarnwick_failure", error};
       const Object index = error.attr_or("candidate_index"_n, None);
       if (failed.contains(index) || completed.contains(index)) continue;
       const auto candidate = std::ranges::find_if(
           remaining_, [&](const Candidate& one) { return one.index.equals(index); });
-      if (candidate == remaining_.end()) end_batch("unmatched_tarnwick_failure", error);
+      if (candidate == remaining_.end()) return End{"unmatched_tarnwick_failure", error};
       failed.set_item(index, record_failure(*candidate, error));
     }
     settle(failed);
     settle(completed);
+    return std::nullopt;
   }
 
   static bool is_isolated(Ref error) {

@@ -15,12 +15,12 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> child_safe_record{
     [](Ref context, Ref graph, Ref passed, Ref rejection_reason, Ref stats, Ref per_column_stats,
        Ref elapsed_seconds, Ref tracking, Ref) {
   context.attr("_template_evaluation_state"_n).set_attr("attempt_id"_n, None);
-  const Object record = make_dict(
-      "graph"_k = graph, "passed"_k = passed.truth(), "rejection_reason"_k = rejection_reason,
-      "stats"_k = stats, "per_column_stats"_k = per_column_stats,
-      "expression_elapsed_seconds"_k = elapsed_seconds,
-      "tracking_metric_kwargs"_k =
-          tracking.truth() ? Ref{&PyDict_Type}(tracking) : Ref{&PyDict_Type}());
+  const Object record =
+      make_dict("graph"_k = graph, "passed"_k = passed.truth(), "stats"_k = stats,
+                "rejection_reason"_k = rejection_reason, "per_column_stats"_k = per_column_stats,
+                "expression_elapsed_seconds"_k = elapsed_seconds,
+                "tracking_metric_kwargs"_k =
+                    tracking.truth() ? Ref{&PyDict_Type}(tracking) : Ref{&PyDict_Type}());
   const Object keep = context.attr_or("_set_last_evaluation_record"_n, None);
   if (is_callable(keep))
     keep(record);
@@ -176,8 +176,12 @@ Object make_record_hook(Ref context) {
       context,
       [](Ref context, Ref graph, Ref passed, Ref rejection_reason, Ref stats, Ref per_column_stats,
          Ref elapsed_seconds, Ref tracking, Ref others) {
-    child_safe_record(context, graph, passed, rejection_reason, stats, per_column_stats,
-                      elapsed_seconds, tracking, others);
+    const Object named = make_dict("rejection_reason"_k = rejection_reason, "stats"_k = stats,
+                                   "per_column_stats"_k = per_column_stats,
+                                   "expression_elapsed_seconds"_k = elapsed_seconds,
+                                   "tracking_metric_kwargs"_k = tracking);
+    named.call("update"_n, others);
+    bound("_child_safe_record"_n).apply(make_tuple(context, graph, passed), named);
   });
 }
 
