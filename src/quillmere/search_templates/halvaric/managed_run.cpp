@@ -2,8 +2,11 @@
 // recorded and reported, until it is stopped or no graph can be drawn.
 
 #include "halvaric.hpp"
+#include "search_run.hpp"
 
 using namespace host;
+using search_run::is_set;
+using search_run::requested_jobs;
 
 namespace halvaric {
 
@@ -11,14 +14,6 @@ namespace {
 
 const Global evaluator{"_tarnwick"};
 const Global settings{"_search_settings"};
-
-// The number of jobs that the search asks for, at least one.
-Object requested_jobs(Ref context) {
-  const Object one = to_object(1);
-  const Object given = context.attr_or("_n_jobs"_n, one);
-  const Object jobs = if_readable([&] { return to_int(given); }).value_or(one);
-  return less(jobs, 1) ? one : jobs;
-}
 
 struct BatchSettings {
   Object size;
@@ -31,8 +26,6 @@ BatchSettings batch_settings(Ref context, Ref given_template) {
             evaluator.get().attr("DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS"_n)};
   return {given_template.attr("batch_size"_n), given_template.attr("process_timeout_seconds"_n)};
 }
-
-bool is_set(Ref event) { return !event.is_none() && event.call("is_set"_n).truth(); }
 
 // Up to so many graphs; fewer when the search is stopped meanwhile, or when there are no more.
 Object draw(Ref generator, Ref count, Ref stop_event) {
@@ -79,15 +72,10 @@ bool ends_search(Ref error) {
 
 Function<Object(Ref, Ref)> process_count{"_halvaric_process_count(ctx, candidate_count)",
                                          [](Ref context, Ref candidate_count) {
-  const Object functions = evaluator.get();
-  const Object resolution = functions.call("resolve_process_worker_count_details"_n,
-                                           "requested"_k = requested_jobs(context),
-                                           "candidate_count"_k = candidate_count);
-  functions.call("log_worker_count_reduction"_n, engine.get().attr("logger"_n), resolution,
-                 "scope"_k = "halvaric process evaluation", "cache_owner"_k = context,
-                 "detail"_k =
-                     "public search n_jobs remains unchanged; this cap applies only to "
-                     "child evaluator processes spawned for this candidate batch");
+  const Object resolution = evaluator.get().call("resolve_process_worker_count_details"_n,
+                                                 "requested"_k = requested_jobs(context),
+                                                 "candidate_count"_k = candidate_count);
+  search_run::log_worker_count(resolution, context, "halvaric process evaluation");
   return resolution.attr("resolved"_n);
 }};
 

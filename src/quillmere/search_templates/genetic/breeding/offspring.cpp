@@ -5,6 +5,7 @@
 #include "breeding/parents.hpp"
 #include "graphs.hpp"
 #include "settings.hpp"
+#include "values.hpp"
 
 #include <algorithm>
 
@@ -115,7 +116,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> elite_derived_graph{
   const Object graph = eligible.item(first).item("graph"_n);
   const Object other = eligible.item(second % selected).item("graph"_n);
 
-  const Object root_node = is_map(graph) ? graph.item_or("node"_n, None) : Object{None};
+  const Object root_node = entry_of(graph, "node"_n);
   const long long child_count = data_graph_child_count(graph);
   const auto with_root = [&](Ref child) {
     return restore_elite_root_node(child, root_node, child_count, validator);

@@ -3,6 +3,7 @@
 #include "evaluation/timing.hpp"
 #include "graph.hpp"
 #include "graphs.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;
@@ -14,10 +15,6 @@ namespace {
 
 // The value, or an empty container of this type in place of a false one.
 Object or_empty(Object value, PyTypeObject* type) { return value.truth() ? value : Ref{type}(); }
-
-Object failure_item(Ref reason, Ref detail) {
-  return make_dict("reason"_k = reason, "detail"_k = detail);
-}
 
 // What both kinds of results have in common, in the order in which a result is read.
 struct Parts {
@@ -32,12 +29,11 @@ struct Parts {
 };
 
 Object make_result(const Parts& parts) {
-  const Object graph = plain_graph_data(parts.graph);
   const Object sharpe = parts.stats.attr_or("sharpe"_n, to_object(0.0));
   const Object quality = parts.stats.attr_or("quality_score"_n, sharpe);
   const Object correlation = optional_correlation(parts.stats.attr_or("correlation"_n, None));
   return make_dict(
-      "graph"_k = graph, "stats"_k = parts.stats, "passes"_k = parts.passes,
+      "graph"_k = parts.graph, "stats"_k = parts.stats, "passes"_k = parts.passes,
       "failures"_k = parts.failures,
       "eval_id"_k = parts.payload.is_none() ? None : parts.payload.item_or("eval_id"_n, None),
       "submission_payload"_k = parts.payload, "attempt_evidence"_k = parts.attempt_evidence,
@@ -81,8 +77,6 @@ Object record_of_failure(Ref context, Ref graph, Ref reason, Ref detail) {
 
 }  // namespace
 
-bool passes(Ref candidate) { return candidate.item_or("passes"_n, Py_False).truth(); }
-
 bool has_completed_backtest(Ref evidence) {
   return is_map(evidence) && evidence.item_or("backtest_completed"_n, Py_False).truth();
 }
@@ -106,8 +100,9 @@ Function<Object(Ref, Ref, Ref)> candidate_exception_result{
 
   const Object failures = make_dict();
   failures.set_item(reason, failure_item(reason, detail));
+  const Object plain_graph = plain_graph_data(graph);
   const Object evidence = context.call("_current_attempt_evidence"_n);
-  return make_result({.graph = graph,
+  return make_result({.graph = plain_graph,
                       .record = record,
                       .stats = stats,
                       .passes = false,
@@ -169,9 +164,7 @@ Function<Object(Ref, Ref)> simulate_candidate{"_simulate_candidate(ctx, graph)",
   const Object stats = record.item_or("stats"_n, None);
   const auto [reason, detail, tracking] = derive_candidate_failure(context, record, stats);
   const Object failures = make_dict();
-  if (reason.truth())
-    failures.set_item(
-        reason, detail.is_none() ? make_dict("reason"_k = reason) : failure_item(reason, detail));
+  if (reason.truth()) failures.set_item(reason, short_failure_item(reason, detail));
 
   const bool passes = record.item_or("passed"_n, Py_False).truth();
   const Object evidence = outcome.item_or("attempt_evidence"_n, None);
@@ -179,7 +172,7 @@ Function<Object(Ref, Ref)> simulate_candidate{"_simulate_candidate(ctx, graph)",
   if (passes || has_completed_backtest(evidence))
     timing = process_backtest_timing(graph, evidence, payload);
 
-  Object result = make_result({.graph = graph,
+  Object result = make_result({.graph = plain_graph_data(graph),
                                .record = record,
                                .stats = stats,
                                .passes = passes,

@@ -1,11 +1,11 @@
 #include "evaluation/payload.hpp"
 
-#include "evaluation/candidate.hpp"
 #include "evaluation/pool_gates.hpp"
 #include "evaluation/run_context.hpp"
 #include "evaluation/timing.hpp"
 #include "graph.hpp"
 #include "graphs.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;

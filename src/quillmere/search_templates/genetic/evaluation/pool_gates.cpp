@@ -4,6 +4,7 @@
 #include "evaluation/run_context.hpp"
 #include "graph.hpp"
 #include "repair/gates.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;
@@ -89,9 +90,8 @@ Function<void(Ref, Ref, Ref)> block_candidate_submission{
     "_block_candidate_submission(candidate, reason, detail=None)",
     [](Ref candidate, Ref reason, Ref detail) {
   candidate.set_item("passes"_n, false);
-  const Object failure = make_dict("reason"_k = reason);
-  if (!detail.is_none()) failure.set_item("detail"_n, detail);
-  candidate.call("setdefault"_n, "failures"_n, make_dict()).set_item(reason, failure);
+  candidate.call("setdefault"_n, "failures"_n, make_dict())
+      .set_item(reason, short_failure_item(reason, detail));
 
   const Object tracking = tracking_of(candidate);
   tracking.set_item("failure_reason"_n,

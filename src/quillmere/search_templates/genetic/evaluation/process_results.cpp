@@ -2,6 +2,7 @@
 
 #include "graph.hpp"
 #include "graphs.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;
@@ -31,7 +32,7 @@ Function<Object(Ref, Ref)> candidate_tarnwick_error_result{
   const Object detail = given_detail.truth() ? as_text(given_detail) : to_text(error);
 
   const Object failures = make_dict();
-  failures.set_item(reason, make_dict("reason"_k = reason, "detail"_k = detail));
+  failures.set_item(reason, failure_item(reason, detail));
   const Object tracking = make_dict("failure_reason"_k = reason, "failure_detail"_k = detail,
                                     "stats_verdict"_k = not_evaluated_verdict(),
                                     "correlation_verdict"_k = not_evaluated_verdict(),

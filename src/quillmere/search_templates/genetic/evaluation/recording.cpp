@@ -4,6 +4,7 @@
 #include "evaluation/payload.hpp"
 #include "evaluation/timing.hpp"
 #include "graph.hpp"
+#include "result.hpp"
 
 using namespace host;
 using graph_data::is_map;

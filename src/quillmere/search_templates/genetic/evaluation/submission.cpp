@@ -1,8 +1,8 @@
 #include "evaluation/submission.hpp"
 
-#include "evaluation/candidate.hpp"
 #include "evaluation/payload.hpp"
 #include "graphs.hpp"
+#include "result.hpp"
 
 using namespace host;
 

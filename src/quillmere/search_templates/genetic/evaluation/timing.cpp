@@ -1,6 +1,7 @@
 #include "evaluation/timing.hpp"
 
 #include "graph.hpp"
+#include "values.hpp"
 
 using namespace host;
 using graph_data::is_map;
@@ -40,7 +41,7 @@ Function<Object(Ref, Ref)> consumed_process_backtest_timing{
 Function<Object(Ref, Ref, Ref)> process_backtest_timing{
     "_process_backtest_timing(graph, attempt_evidence, payload)",
     [](Ref graph, Ref evidence, Ref payload) {
-  const Object recorded = is_map(evidence) ? evidence.item_or("backtest_timing"_n, None) : None;
+  const Object recorded = entry_of(evidence, "backtest_timing"_n);
   if (recorded.is_none()) return consumed_process_backtest_timing(graph, payload);
 
   const Object timing = graph_bound_process_backtest_timing(graph, recorded);

@@ -1,5 +1,7 @@
 #include "evaluation/worker_count.hpp"
 
+#include "search_run.hpp"
+
 using namespace host;
 
 namespace genetic {
@@ -35,11 +37,7 @@ Function<Object(Ref)> context_worker_memory_limit_bytes{"_context_worker_memory_
 }};
 
 Function<Object(Ref)> parallel_evaluation_requested_jobs{"_parallel_evaluation_requested_jobs(ctx)",
-                                                         [](Ref context) {
-  const Object one = to_object(1);
-  return at_least_one(
-      if_readable([&] { return to_int(context.attr_or("_n_jobs"_n, one)); }).value_or(one));
-}};
+                                                         search_run::requested_jobs};
 
 Function<Object(Ref, Ref)> parallel_evaluation_worker_resolution{
     "_parallel_evaluation_worker_resolution(ctx, batch_size)", [](Ref context, Ref count) {
@@ -50,11 +48,7 @@ Function<Object(Ref, Ref)> parallel_evaluation_worker_resolution{
 
 Function<void(Ref, Ref)> log_parallel_evaluation_worker_resolution{
     "_log_parallel_evaluation_worker_resolution(ctx, resolution)", [](Ref context, Ref resolution) {
-  tarnwick.get().call("log_worker_count_reduction"_n, engine.get().attr("logger"_n), resolution,
-                      "scope"_k = "genetic process evaluation", "cache_owner"_k = context,
-                      "detail"_k =
-                          "public search n_jobs remains unchanged; this cap applies only to child "
-                          "evaluator processes spawned for this candidate batch");
+  search_run::log_worker_count(resolution, context, "genetic process evaluation");
 }};
 
 Function<Object(Ref, Ref)> parallel_evaluation_workers{

@@ -1,6 +1,7 @@
 #include "repair/failures.hpp"
 
 #include "graph.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 #include <cmath>
@@ -18,7 +19,7 @@ const Global other_near_miss_reasons{"_GATE_NEAR_MISS_FAILURE_REASONS"};
 const Global minimum_reasons{"_MINIMUM_FAILURE_REASONS"};
 
 bool failed_with(Ref result, Ref reasons) {
-  if (result.item_or("passes"_n, None).truth()) return false;
+  if (passes(result)) return false;
   const Object failures = result.item_or("failures"_n, None);
   return failures.truth() && any_in(reasons, failures);
 }
@@ -60,7 +61,7 @@ Function<bool(Ref)> has_actionable_near_miss_failure{
 
 Function<bool(Ref, Ref)> has_failure_reason{"_has_failure_reason(result, reason_names)",
                                             [](Ref result, Ref reasons) {
-  const Object failures = is_map(result) ? result.item_or("failures"_n, None) : Object{None};
+  const Object failures = entry_of(result, "failures"_n);
   return is_map(failures) && any_in(reasons, failures);
 }};
 
@@ -100,7 +101,7 @@ Function<double(Ref, Ref)> failure_violation{"_failure_violation(reason, failure
 
 Function<std::pair<long long, double>(Ref)> failure_progress_key{
     "_failure_progress_key(result)", [](Ref result) -> std::pair<long long, double> {
-  if (result.item_or("passes"_n, None).truth()) return {0, 0.0};
+  if (passes(result)) return {0, 0.0};
   const Object failures = result.item_or("failures"_n, None);
   if (!is_map(failures)) return {0, 0.0};
   double total = 0.0;

@@ -2,6 +2,7 @@
 
 #include "graph.hpp"
 #include "repair/failures.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;
@@ -35,7 +36,7 @@ Function<Object(Ref)> context_thresholds{"_context_thresholds(ctx)", [](Ref cont
 
 Function<Object(Ref)> stats_gate_metrics_for_result{"_stats_gate_metrics_for_result(result)",
                                                     [](Ref result) {
-  Object stats = is_map(result) ? result.item_or("stats"_n, None) : Object{None};
+  Object stats = entry_of(result, "stats"_n);
   if (stats.is_none()) stats = result;
   return engine.get().call("_stats_gate_metrics"_n, stats);
 }};
@@ -49,7 +50,7 @@ Object recorded_failure(Ref reason, Ref failure) {
       engine.get().call("_recorded_failure_detail"_n, reason, metric, field("actual"_n),
                         field("threshold"_n), "gate"_k = field("gate"_n),
                         "operator"_k = field("operator"_n), "category"_k = field("category"_n));
-  return make_dict("reason"_k = reason, "detail"_k = detail);
+  return failure_item(reason, detail);
 }
 
 }  // namespace
@@ -57,7 +58,7 @@ Object recorded_failure(Ref reason, Ref failure) {
 Function<Object(Ref, Ref)> expanded_threshold_failures{"_expanded_threshold_failures(ctx, result)",
                                                        [](Ref context, Ref result) {
   Object expanded = make_dict();
-  if (result.item_or("passes"_n, None).truth()) return expanded;
+  if (passes(result)) return expanded;
   const Object thresholds = context_thresholds(context);
   if (!thresholds.truth()) return expanded;
   const auto judged = attempt({PyExc_Exception}, [&] {
@@ -95,7 +96,7 @@ Function<SharpePair(Ref)> sharpe_reaction_metric_pair{"_sharpe_reaction_metric_p
   const auto own = number_or_none(result.item_or("sharpe"_n, None));
   const Object metrics = stats_gate_metrics_for_result(result);
   auto value = own ? own : number_or_none(metrics.item_or("sharpe"_n, None));
-  const Object failures = is_map(result) ? result.item_or("failures"_n, None) : Object{None};
+  const Object failures = entry_of(result, "failures"_n);
   if (!is_map(failures)) return {value, std::nullopt};
   const Object sharpe = sharpe_reasons;
   // A set has another order in every process, so the tuple's is taken.

@@ -9,6 +9,7 @@
 #include "repair/peers.hpp"
 #include "repair/priorities.hpp"
 #include "repair/repaired_graphs.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 using namespace host;
@@ -46,7 +47,7 @@ Function<Object(Ref, Ref, Ref, Ref)> improvement_source_pool{
   const auto offer = [&](Ref results) {
     for (const Object& given : iterate(results)) {
       const Object result = with_expanded_reaction_failures(context, given);
-      const Object graph = is_map(result) ? result.item_or("graph"_n, None) : Object{None};
+      const Object graph = entry_of(result, "graph"_n);
       if (is_map(graph) && add_key(keys, structural_key(graph))) append(pool, result);
     }
   };
@@ -161,7 +162,7 @@ Function<void(Ref, Ref, Ref, Ref)> annotate_candidate_results{
       result.set_item("source_candidate_index"_n, source.item_or("candidate_index"_n, None));
       result.set_item("source_graph"_n, source.item_or("graph"_n, None));
       result.set_item("improvement_depth"_n, item.item("improvement_depth"_n));
-      if (result.item_or("passes"_n, None).truth()) result.set_item("rescued"_n, true);
+      if (passes(result)) result.set_item("rescued"_n, true);
     }
     ++place;
   }

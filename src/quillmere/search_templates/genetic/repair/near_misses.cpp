@@ -6,6 +6,7 @@
 #include "repair/failures.hpp"
 #include "repair/gates.hpp"
 #include "repair/priorities.hpp"
+#include "result.hpp"
 #include "values.hpp"
 
 #include <algorithm>
@@ -21,8 +22,6 @@ const Global default_diversity_weight{"DEFAULT_DIVERSITY_WEIGHT"};
 const Global default_parsimony_weight{"DEFAULT_PARSIMONY_WEIGHT"};
 const Global least_limit{"DEFAULT_MAX_ACTIONABLE_NEAR_MISS_PARENTS"};
 const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
-
-bool passes(Ref result) { return result.item_or("passes"_n, None).truth(); }
 
 Object negated(Ref number) { return Object::take(PyNumber_Negative(number.get())); }
 

@@ -48,7 +48,7 @@ Object weight_reasons() { return make_tuple("max_weight_max"_n, "max_weight_exce
 double distance_from_zero(Ref result, Ref metric, Ref reasons) {
   const Object metrics = stats_gate_metrics_for_result(result);
   if (const auto value = number_or_none(metrics.item_or(metric, None))) return std::fabs(*value);
-  const Object failures = is_map(result) ? result.item_or("failures"_n, None) : Object{None};
+  const Object failures = entry_of(result, "failures"_n);
   if (is_map(failures))
     for (const Object& reason : iterate(reasons))
       if (const auto value =

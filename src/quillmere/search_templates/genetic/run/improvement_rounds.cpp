@@ -1,8 +1,10 @@
 #include "run/improvement_rounds.hpp"
 
 #include "repair/repair.hpp"
+#include "search_run.hpp"
 
 using namespace host;
+using search_run::is_set;
 
 namespace genetic {
 

@@ -3,10 +3,13 @@
 #include "breeding/breeding.hpp"
 #include "evaluation/evaluation.hpp"
 #include "repair/repair.hpp"
+#include "result.hpp"
 #include "run/improvement_rounds.hpp"
 #include "run/state.hpp"
+#include "search_run.hpp"
 
 using namespace host;
+using search_run::is_set;
 
 namespace genetic {
 
@@ -32,7 +35,7 @@ bool is_stuck(Run& run) {
 Object passing(Ref results) {
   Object found = make_list();
   for (const Object& result : iterate(results))
-    if (result.item_or("passes"_n, Py_False).truth()) append(found, result);
+    if (passes(result)) append(found, result);
   return found;
 }
 

@@ -10,10 +10,8 @@ namespace genetic {
 
 namespace {
 
-const Global batch_evaluator{"_tarnwick"};
-
 bool is_priority_failure(Ref reason) {
-  return reason.equals(batch_evaluator.get().attr("TERMINAL_PROCESS_PRIORITY_FAILED"_n));
+  return reason.equals(tarnwick.get().attr("TERMINAL_PROCESS_PRIORITY_FAILED"_n));
 }
 
 // Counts what failed with a batch, and tells why.
@@ -47,7 +45,7 @@ Evaluated evaluate(Run& run, Ref graphs) {
         "process_timeout_seconds"_k = run.config.attr("_process_timeout_seconds"_n))};
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(batch_evaluator.get().attr("ProcessEvaluationError"_n))) error.rethrow();
+    if (!error.is(tarnwick.get().attr("ProcessEvaluationError"_n))) error.rethrow();
     if (tarnwick_error_is_search_fatal(error.value())) {
       const Object reason = count_failures(run, error.value());
       if (!is_priority_failure(reason)) record_run_metrics(run, reason);
@@ -68,7 +66,5 @@ void take_in(Run& run, const Evaluated& evaluated) {
   run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));
   if (evaluated.error) count_failures(run, evaluated.error);
 }
-
-bool is_set(Ref stop_event) { return !stop_event.is_none() && stop_event.call("is_set"_n).truth(); }
 
 }  // namespace genetic

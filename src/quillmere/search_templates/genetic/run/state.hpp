@@ -44,6 +44,4 @@ void keep(const Run& run, Ref results);
 // The same for the records of one batch, which also count for the run from now on.
 void take_in(Run& run, const Evaluated& evaluated);
 
-bool is_set(Ref stop_event);  // which may be None
-
 }  // namespace genetic
