@@ -195,6 +195,19 @@ def test_a_runtime_that_does_not_drain_takes_no_new_owner(tmp_path, owner):
     acquire(tmp_path, owner).release()
 
 
+def test_a_writer_that_could_not_start_needs_no_draining(tmp_path, owner, monkeypatch):
+    handle = acquire(tmp_path, owner)
+
+    def refuse(*arguments):
+        raise RuntimeError("can't start new thread")
+
+    with monkeypatch.context() as system:
+        system.setattr(threading, "_start_new_thread", refuse)
+        with pytest.raises(RuntimeError, match="can't start new thread"):
+            handle.coordinator.submit(bundle())
+    handle.release()
+
+
 def test_one_directory_has_one_reserve(tmp_path, owner):
     handle = acquire(tmp_path, owner)
     policy = belvassor.default_contributor_disk_reserve_policy()

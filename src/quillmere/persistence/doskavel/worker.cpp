@@ -79,7 +79,7 @@ Method<void(Ref, Ref)> stop{
     [](Ref self, Ref drain_timeout) {
   self.attr("_stop"_n).call("set"_n);
   const Object thread = self.attr("_thread"_n);
-  if (!thread.is_none()) {
+  if (!thread.is_none() && thread.call("is_alive"_n).truth()) {
     thread.call("join"_n, "timeout"_k = drain_timeout);
     if (thread.call("is_alive"_n).truth())
       raise(PyExc_TimeoutError, "contributor event backfill worker did not stop");

@@ -29,10 +29,11 @@ Method<Object(Ref)> bytes_used{"ContributorPersistenceCoordinator.bytes_used(sel
 
 bool is_set(Ref event) { return event.call("is_set"_n).truth(); }
 
+bool is_alive(Ref thread) { return !thread.is_none() && thread.call("is_alive"_n).truth(); }
+
 Method<void(Ref)> start{"ContributorPersistenceCoordinator.start(self) -> None", [](Ref self) {
   const Locked locked{self.attr("_lifecycle_lock"_n)};
-  const Object former = self.attr("_thread"_n);
-  if (!former.is_none() && former.call("is_alive"_n).truth()) return;
+  if (is_alive(self.attr("_thread"_n))) return;
   if (is_set(self.attr("_stop_event"_n)))
     fail("ContributorPersistenceClosed"_n, "contributor persistence coordinator cannot restart");
   const Object thread =
@@ -59,9 +60,10 @@ Method<void(Ref, Ref)> stop{
   self.attr("_stop_event"_n).call("set"_n);
   self.attr("_queue"_n).call("close"_n);
   const Object thread = self.attr("_thread"_n);
-  if (thread.is_none()) return;
+  // One that is only about to start, or never could, has nothing to drain and cannot be joined.
+  if (!is_alive(thread)) return;
   thread.call("join"_n, "timeout"_k = drain_timeout);
-  if (thread.call("is_alive"_n).truth())
+  if (is_alive(thread))
     raise(PyExc_TimeoutError, "contributor persistence coordinator did not drain");
 }};
 
