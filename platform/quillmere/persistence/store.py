@@ -9,8 +9,8 @@ import shutil
 import sqlite3
 import threading
 import time
-from collections.abc import Callable, Iterator, Sequence
-from contextlib import ExitStack, closing, contextmanager, suppress
+from collections.abc import Callable, Sequence
+from contextlib import ExitStack, closing, suppress
 from pathlib import Path
 from typing import Any
 from weakref import WeakSet
@@ -51,16 +51,18 @@ class _Store:
         disk_policy: Any,
         free_usable_bytes: Callable[[], int] | None,
     ) -> None:
+        folder = Path(data_dir).resolve()  # the process may go to another one
         self._disk_policy = disk_policy or belvassor.default_contributor_disk_reserve_policy()
-        self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(data_dir).free)
+        self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(folder).free)
         self._process = os.getpid()
         self._lock = threading.Lock()
+        self._closing = threading.RLock()
         self._closed = False
         self._connection = self._connect()
         try:
             self._create_tables(self._connection)
             self._runtime = belvassor.acquire_contributor_persistence_runtime(
-                data_directory=str(data_dir), transaction_owner=self
+                data_directory=str(folder), transaction_owner=self
             )
         except BaseException:
             self._connection.close()
@@ -70,11 +72,13 @@ class _Store:
         if self._closed:
             return
         self._check_use()
-        # The writer still commits what is queued, for which it needs the lock and the connection.
-        self._runtime.release()
-        with self._lock:
-            self._closed = True
-            self._drop_connection()
+        with self._closing:
+            # The writer still commits what is queued, for which it needs the lock and the
+            # connection.
+            self._runtime.release()
+            with self._lock:
+                self._closed = True
+                self._drop_connection()
 
     def capture_contributor_events(
         self, *, source_mutation: Callable[[Any], object], prepared_events: tuple[object, ...]
@@ -91,12 +95,36 @@ class _Store:
     # --- units of work ------------------------------------------------------------------
 
     def _run_contributor_transaction(self, operation: Operation) -> Any:
-        with self._turn() as connection, closing(connection.cursor()) as cursor:
-            cursor.execute(self._begin)
-            result = operation(cursor, self.dialect)
-            self._require_transaction(connection)
-            connection.execute("COMMIT")
-            return result
+        return self._run(operation, self._begin)
+
+    def _run(self, operation: Operation, begin: str | None) -> Any:
+        """One unit of work; what is still open at its end is rolled back."""
+        self._check_use()
+        with self._lock:
+            self._check_use()  # it may have been closed meanwhile
+            if self._connection is None:
+                self._connection = self._connect()
+            connection = self._connection
+            _thread.works = True
+            # Not a context manager of our own: an interrupt as its end begins would skip that.
+            try:
+                with closing(connection.cursor()) as cursor:
+                    if begin:
+                        cursor.execute(begin)
+                    result = operation(cursor, self.dialect)
+                    if begin:
+                        self._require_transaction(connection)
+                        connection.execute("COMMIT")
+                    return result
+            finally:
+                _thread.works = False
+                try:
+                    connection.rollback()
+                except BaseException as error:
+                    # The next unit must not go on with what this one has begun.
+                    self._drop_connection()
+                    if not isinstance(error, Exception):
+                        raise
 
     def _commit_contributor_capture_group(self, bundles: Sequence[Any]) -> list[object]:
         return self._run_contributor_transaction(
@@ -132,24 +160,6 @@ class _Store:
         _refuse_nesting()
         if self._closed:
             raise belvassor.ContributorPersistenceClosed("the Store is closed")
-
-    @contextmanager
-    def _turn(self) -> Iterator[Any]:
-        """The connection for one unit of work; what is still open at its end is rolled back."""
-        self._check_use()
-        with self._lock:
-            self._check_use()  # it may have been closed meanwhile
-            if self._connection is None:
-                self._connection = self._connect()
-            _thread.works = True
-            try:
-                yield self._connection
-            finally:
-                _thread.works = False
-                try:
-                    self._connection.rollback()
-                except Exception:
-                    self._drop_connection()
 
     def _drop_connection(self) -> None:
         """The next unit of work connects anew."""
@@ -207,8 +217,7 @@ class Store(_Store):
     def _run_contributor_read(self, operation: Operation) -> Any:
         # Each statement by itself: an update after a read would fail at once if another
         # connection had written in between, and an early write lock would keep captures waiting.
-        with self._turn() as connection, closing(connection.cursor()) as cursor:
-            return operation(cursor, self.dialect)
+        return self._run(operation, begin=None)
 
 
 class PostgresStore(_Store):

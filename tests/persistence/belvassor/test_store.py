@@ -1,8 +1,11 @@
 """The Store reports as stored what is stored, whatever happens in between."""
 
+import sys
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from contextlib import suppress
+from itertools import count
 from multiprocessing import get_context
 
 import pytest
@@ -56,6 +59,47 @@ def test_an_operation_leaves_all_or_nothing(store):
     assert rows(store, "SELECT id FROM authors") == []
     assert store._run_contributor_transaction(lambda cursor, dialect: set_author(cursor)) is None
     assert rows(store, "SELECT id FROM authors") == [("a",)]
+
+
+def interrupt(number, action):
+    """Presses Ctrl-C as `action` begins its nth call of a Python function; returns its error."""
+    calls = count(1)
+
+    def trace(frame, event, argument):
+        if frame.f_code is threading.Condition.__exit__.__code__:
+            return  # which would stay locked: a gap of the host's own
+        if next(calls) == number:
+            sys.settrace(None)
+            raise KeyboardInterrupt
+
+    sys.settrace(trace)
+    try:
+        action()
+    except BaseException as error:
+        return error
+    finally:
+        sys.settrace(None)
+
+
+@pytest.mark.filterwarnings("ignore::pytest.PytestUnraisableExceptionWarning")  # in a __del__
+def test_an_interrupt_at_any_moment_leaves_a_sound_store(place):
+    store = place.open()
+
+    def fail(cursor, dialect):
+        set_author(cursor)
+        raise LookupError
+
+    for number in count(1):
+        error = interrupt(number, lambda: store._run_contributor_transaction(fail))
+        assert rows(store, "SELECT id FROM authors") == []  # while the error is being handled
+        if isinstance(error, LookupError):
+            break
+    for number in count(1):
+        error = interrupt(number, store.close)
+        store.close()
+        if error is None:
+            break
+        store = place.open()
 
 
 def test_a_refused_bundle_leaves_its_neighbours_alone(store):
@@ -207,3 +251,18 @@ def test_a_closed_store_takes_nothing(store):
     store.close()
     with pytest.raises(belvassor.ContributorPersistenceClosed):
         capture(store, event("a"))
+
+
+def test_threads_may_close_a_store_at_once(store):
+    capture(store, event("a"))
+    with ThreadPoolExecutor(4) as pool:
+        for closed in [pool.submit(store.close) for _ in range(4)]:
+            closed.result(60)
+
+
+def test_a_process_may_leave_the_folder_in_which_it_opened_a_store(tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    store = open_store("store")
+    monkeypatch.chdir("/")
+    assert capture(store, event("a")).instance_sequences == (1,)
+    store.close()

@@ -32,12 +32,13 @@ Method<void(Ref, Ref)> unregister_owner{
   const Object entry = owners.call("get"_n, identity(owner));
   if (entry.is_none() || !entry.item(0).is(owner))
     raise(PyExc_RuntimeError, "contributor persistence owner is not registered");
+  // First, since an interrupt can come out of it; who is woken still has to wait for the lock.
+  condition.call("notify_all"_n);
   const long long left = to_integer(entry.item(1)) - 1;
   if (left != 0)
     owners.set_item(identity(owner), make_tuple(owner, left));
   else
     owners.call("pop"_n, identity(owner));
-  condition.call("notify_all"_n);
 }};
 
 Method<long long(Ref)> owner_count{"_ContributorTransactionRouter.owner_count(self) -> int",
