@@ -146,7 +146,9 @@ def test_one_fault_spoils_an_item(status):
         for value in FAULTS[name]:
             assert not valid(sound | {name: value}, "one"), (name, value)
     for name in sound:
-        assert not valid({key: sound[key] for key in sound if key != name}, "one"), name
+        less = {key: sound[key] for key in sound if key != name}
+        assert not valid(less, "one"), name
+        assert not valid(less | {"extra": sound[name]}, "one"), name
 
 
 def test_replaced_checks_are_used(monkeypatch):

@@ -9,9 +9,11 @@
 namespace text_forms {
 
 constexpr bool is_lower_hex(std::string_view text, std::size_t size) {
-  return text.size() == size && std::all_of(text.begin(), text.end(), [](char digit) {
-    return (digit >= '0' && digit <= '9') || (digit >= 'a' && digit <= 'f');
-  });
+  if (text.size() != size) return false;
+  unsigned char others = 0;  // no way out of the loop: many characters are looked at at once
+  for (const unsigned char digit : text)
+    others |= !((digit >= '0' && digit <= '9') | (digit >= 'a' && digit <= 'f'));
+  return others == 0;
 }
 
 constexpr bool is_sha256(std::string_view text) { return is_lower_hex(text, 64); }
