@@ -79,7 +79,10 @@ class Uploader:
 
     def update_trust(self):
         """Takes over new manifests, and has the rejections attested that they leave in doubt."""
-        for manifest, signature in self.request("manifests", json.dumps(self.version()).encode()):
+        known = self.version()
+        # Installing the newest one again is another chance for what arrived while it was new.
+        after = known if self.is_healthy() else max(known - 1, 0)
+        for manifest, signature in self.request("manifests", json.dumps(after).encode()):
             self.install(manifest.encode(), bytes.fromhex(signature))
         in_doubt = (
             "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
@@ -102,6 +105,13 @@ class Uploader:
             return self.trust.latest_manifest_version()
         except belvassor.RejectionProofVerificationError:
             return 0  # there is none
+
+    def is_healthy(self):
+        try:
+            self.trust.check_health()
+        except belvassor.RejectionTrustManifestError:
+            return False
+        return True
 
     def install(self, manifest, signature):
         try:

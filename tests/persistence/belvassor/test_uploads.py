@@ -1,10 +1,14 @@
 """Every captured event arrives at the service, whoever dies on the way."""
 
 import os
+import random
 import subprocess
 import sys
+from collections import defaultdict
 from hashlib import sha256
+from pathlib import Path
 
+import checkpoint_chain
 import pytest
 import uploader as uploader_script
 from contributor_service import HeldAnswer
@@ -126,3 +130,49 @@ def test_scattered_refusals_are_delivered(uploader, store, service, clock):
         clock.seconds += 1
     assert is_delivered(store)
     assert len(service.received) == 28
+
+
+@pytest.mark.whole_search
+@pytest.mark.parametrize("place", ["sqlite"], indirect=True)  # the chain is checked in its file
+def test_killed_uploaders_settle_each_event_once(place, service, start_uploader):
+    store = place.open()
+    capture(store, *map(event, range(2000)))
+    service.signing.set_key("key")
+    service.signing.publish()
+    service.rejecting_key = lambda sequence: "key" if sequence % 9 == 0 else None
+    rng = random.Random(1)
+    requests = []
+    service.is_settled = lambda sequence: sequence <= 8 * len(requests)
+    answer = service.status
+
+    def status(body):
+        requests.append(body)
+        said = answer(body)
+        if rng.random() < 0.2:
+            del said["items"][len(said["items"]) // 2 :]
+        return said
+
+    service.status = status
+    kills = 0
+    while not is_delivered(store):
+        process = start_uploader(100 * kills)
+        enough = len(requests) + rng.randrange(5, 50)
+        wait_until(lambda enough=enough: len(requests) >= enough or is_delivered(store), 60)
+        process.kill()
+        kills += 1
+    assert kills > 5
+
+    (path,) = Path(place.arguments[0]).glob("*.sqlite3")
+    assert checkpoint_chain.find_faults(path) == []
+    assert rows(store, "SELECT confirmed_sequence FROM contributor_compaction_watermarks") == [
+        (2000,)
+    ]
+    roots = defaultdict(list)
+    for *root, start, end in rows(
+        store,
+        "SELECT root_sequence_start, root_sequence_end, sequence_start, sequence_end"
+        " FROM contributor_status_range_work ORDER BY sequence_start",
+    ):
+        roots[tuple(root)].append((start, end))
+    for (first, last), parts in roots.items():
+        assert [first, *(end + 1 for _, end in parts)] == [*(start for start, _ in parts), last + 1]
