@@ -65,6 +65,23 @@ def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
     assert tarnwick.terminate_process_workers(processes) == result
 
 
+@pytest.mark.parametrize(
+    "proof", ["_terminal_owned_process_groups_for_warning", "_linux_proc_terminal_process_groups"]
+)
+def test_a_proof_of_the_callers_own_is_asked(own_worker, monkeypatch, proof):
+    original, asked = getattr(tarnwick, proof), []
+
+    def ask(*arguments, **settings):
+        asked.append(arguments)
+        return original(*arguments, **settings)
+
+    monkeypatch.setattr(tarnwick, proof, ask)
+    worker = own_worker(time.sleep, 60)
+    worker.start()
+    tarnwick.terminate_process_workers([worker])
+    assert asked
+
+
 def test_a_process_that_adopts_orphans_keeps_none_of_its_workers(start_worker):
     """As the first process of a container does."""
 

@@ -206,7 +206,7 @@ class Cleanup {
       groups.push_back(target.group);
       all_proved = all_proved && is_terminal(target);
     }
-    if (!all_proved || !terminal_owned_process_groups.own()) {
+    if (!all_proved || !all_own(terminal_owned_process_groups, ended_process_groups)) {
       const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
       for (const Object& group :
            iterate(terminal_owned_process_groups(to_object(groups), deadline)))
