@@ -3,13 +3,14 @@
 import multiprocessing
 import os
 import random
+import resource
 import signal
 import threading
 import time
 from pathlib import Path
 
 import pytest
-from processes import live_members, read_stat, wait_until
+from processes import in_child, live_members, read_stat, wait_until
 
 from quillmere.search_templates import tarnwick
 from quillmere.search_templates.tarnwick import ProcessEvaluationError
@@ -259,6 +260,20 @@ def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, tmp_pat
     )
     assert [r.attempt for r in results] == [0, 1, 1]
     assert [e["failure_reason"] for e in events if e["event"] == "error"] == ["worker_timeout"]
+
+
+def test_more_workers_may_die_than_the_process_may_have_files(evaluate, first_time, monkeypatch):
+    def simulate(candidate):
+        if first_time(candidate.graph):
+            os.kill(os.getpid(), signal.SIGKILL)
+
+    def evaluate_with_few_files():
+        limit = len(os.listdir("/proc/self/fd")) + 25
+        resource.setrlimit(resource.RLIMIT_NOFILE, (limit, limit))
+        evaluate(range(limit), simulate, n_jobs=1)
+
+    monkeypatch.setattr(tarnwick, "_RESULT_QUEUE_POLL_SECONDS", 0.01)
+    assert in_child(evaluate_with_few_files) == 0
 
 
 def test_a_storm(evaluate, first_time):

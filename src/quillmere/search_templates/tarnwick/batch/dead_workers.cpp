@@ -89,6 +89,7 @@ void handle_end(Batch& batch, Worker& worker, Ref exitcode) {
   } else {
     charge_batch(batch, worker.process, exitcode);
   }
+  clear_away(worker);
   replace_worker_if_needed(batch);
 }
 

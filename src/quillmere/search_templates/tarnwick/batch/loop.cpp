@@ -34,14 +34,18 @@ int callers_reading_end(Ref config) {
 // something to read, or until the time is over.
 std::vector<Heard> listen(Batch& batch, double timeout) {
   std::vector<pollfd> ends{{callers_reading_end(batch.config), POLLIN, 0}};
-  for (const Worker& worker : batch.workers)
-    ends.push_back({worker.ended ? -1 : worker.answers.descriptor(), POLLIN, 0});
+  std::vector<Worker*> speakers;
+  for (Worker& worker : batch.workers) {
+    if (worker.ended) continue;
+    speakers.push_back(&worker);
+    ends.push_back({worker.answers.descriptor(), POLLIN, 0});
+  }
   wait_for(ends, timeout);
 
   std::vector<Heard> heard;
-  for (std::size_t i = 0; i < batch.workers.size(); ++i) {
+  for (std::size_t i = 0; i < speakers.size(); ++i) {
     if (ends[i + 1].revents == 0) continue;
-    Worker& worker = batch.workers[i];
+    Worker& worker = *speakers[i];
     worker.heard_at = monotonic();
     while (const Object message = worker.answers.next()) heard.push_back({worker, message});
   }

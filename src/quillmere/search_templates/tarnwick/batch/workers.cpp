@@ -107,13 +107,22 @@ void end_worker(Batch& batch, Worker& worker) {
   refresh_worker_processes(batch);
 }
 
-void terminate_batch_before_failure(const Batch& batch) {
+namespace {
+
+// What cannot be proven gone now is tried again, and reported, when the batch ends.
+void try_to_terminate(const std::vector<Object>& processes) {
   try {
-    terminate_and_join(to_object(processes_of(batch)), to_object(0.2));
+    terminate_and_join(to_object(processes), to_object(0.2));
   } catch (const Error&) {
-    const Caught error;  // the end of the batch tries again, and reports it
+    const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
 }
+
+}  // namespace
+
+void clear_away(const Worker& worker) { try_to_terminate({worker.process}); }
+
+void terminate_batch_before_failure(const Batch& batch) { try_to_terminate(processes_of(batch)); }
 
 }  // namespace tarnwick

@@ -27,6 +27,9 @@ void expect_nothing_more(Batch& batch, Worker& worker);
 // Ends one worker now.
 void end_worker(Batch& batch, Worker& worker);
 
+// Ends what a dead worker has left running, and closes its descriptors: a batch may see many die.
+void clear_away(const Worker& worker);
+
 // Before a terminal error is raised: no worker outlives the failing batch.
 void terminate_batch_before_failure(const Batch& batch);
 
