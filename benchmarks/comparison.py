@@ -23,6 +23,15 @@ def seconds(call, at_least=0.02):
         count *= 2
 
 
+def rolled_back(connection, work):
+    """What some work in a transaction returns; it can be done again and again."""
+    connection.execute("BEGIN IMMEDIATE")
+    try:
+        return work(connection.cursor())
+    finally:
+        connection.rollback()
+
+
 def compare(
     title,
     ours,

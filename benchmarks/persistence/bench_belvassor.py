@@ -4,7 +4,7 @@ import threading
 import time
 from tempfile import TemporaryDirectory
 
-from comparison import compare, report
+from comparison import compare, report, rolled_back
 from contributor_store import WALLET, capture, open_store
 from persistence import plain_capture
 from persistqueue import SQLiteQueue
@@ -36,14 +36,6 @@ def simulated(number):
         summary_statistics={name: number / 7 for name in columns},
         failure_classification=None,
     )
-
-
-def rolled_back(connection, persist):
-    connection.execute("BEGIN IMMEDIATE")
-    try:
-        return persist(connection.cursor())
-    finally:
-        connection.rollback()
 
 
 def seconds_each(put, shares):

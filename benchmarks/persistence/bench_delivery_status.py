@@ -3,7 +3,7 @@
 import json
 from tempfile import TemporaryDirectory
 
-from comparison import compare
+from comparison import compare, rolled_back
 from contributor_service import accepted_item, rejected_item
 from contributor_store import WALLET, capture, event, open_store, rows
 from persistence import plain_delivery_status as plain
@@ -16,15 +16,6 @@ ITEMS, PROOFS = 128, 1000
 
 def no_request(**part):
     raise AssertionError
-
-
-def rolled_back(store, work):
-    connection = store._connection
-    connection.execute("BEGIN IMMEDIATE")
-    try:
-        return work(connection.cursor())
-    finally:
-        connection.rollback()
 
 
 def compact_rejections(store, signing):
@@ -87,8 +78,8 @@ with TemporaryDirectory() as folder:
 
     compare(
         f"{PROOFS} stored rejections checked again",
-        lambda: rolled_back(store, reconcile),
-        lambda: rolled_back(store, lambda cursor: plain.reconcile(cursor, 1)),
+        lambda: rolled_back(store._connection, reconcile),
+        lambda: rolled_back(store._connection, lambda cursor: plain.reconcile(cursor, 1)),
         target=1.8,
     )
     store.close()

@@ -1,5 +1,6 @@
 """A rejection is believed only with proof, and only as long as its key is trusted."""
 
+import dataclasses
 import json
 from bisect import bisect_left
 from multiprocessing import get_context
@@ -9,7 +10,7 @@ from contributor_service import rejected_item
 from contributor_store import WALLET, capture, event, open_store, rows, write
 from signing_service import SigningService, canonical
 
-from quillmere.persistence import belvassor
+from quillmere.persistence import ambrecott, belvassor
 from quillmere.persistence.belvassor import (
     RejectionProofVerificationError,
     RejectionTrustManifestError,
@@ -179,6 +180,18 @@ def test_lookups(client):
         trust.latest_key("a\0")
     with pytest.raises(RejectionProofVerificationError, match="no immutable revocation"):
         trust.revocation_transition("b")
+
+
+def test_a_stored_key_is_read_as_it_is():
+    values = (1, "a", "Ed25519", "active", b"k" * 32, "from", "to", None, None, None)
+    names = [field.name for field in dataclasses.fields(ambrecott.TrustKey)]
+    key = ambrecott.TrustKey(*values)
+    read = belvassor._trust_key_from_row
+    assert read(values) == read(dict(zip(names, values, strict=True))) == key
+    assert read((*values[:4], memoryview(b"k" * 32), *values[5:])) == key
+    for no_bytes in (5, None, "k" * 32):
+        with pytest.raises(TypeError):
+            read((*values[:4], no_bytes, *values[5:]))
 
 
 def other_root(signing, manifest):

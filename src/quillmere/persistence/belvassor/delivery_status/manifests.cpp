@@ -13,8 +13,6 @@ const Statement find_latest{
     "SELECT manifest_version, manifest_sha256 FROM ambrecott_manifests "
     "ORDER BY manifest_version DESC LIMIT 1",
     RowLock::for_update};
-const Statement find_latest_version{
-    "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
 const Statement find_keys{
     "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
     "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "

@@ -34,9 +34,10 @@ extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range;
 void bind_resolver(Module& module);
 
 // trust_store.cpp
+extern const Statement find_latest_version;  // of the key lists
 extern Function<Object(Ref)> trust_key_from_row;
 Object trust_view(Ref cursor, Ref dialect);  // the keys as this transaction sees them
-Object count(const Sql& sql, const Statement& statement);
+Object count_rows(const Sql& sql, const Statement& statement);
 void bind_trust_store(Module& module);
 
 // signed_rejections.cpp

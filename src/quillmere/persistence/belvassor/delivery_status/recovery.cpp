@@ -161,7 +161,7 @@ Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
     const KeptRejection kept{row};
     if (is_trusted(sql, kept, cursor, dialect)) restore(sql, kept);
   }
-  return count(sql, count_kept_rejections);
+  return count_rows(sql, count_kept_rejections);
 }};
 
 // --- parts that wait for nothing --------------------------------------------------------

@@ -10,8 +10,6 @@
 namespace belvassor {
 namespace {
 
-const Statement find_latest_version{
-    "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
 const Statement find_key{
     "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
     "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "
@@ -82,7 +80,8 @@ Method<void(Ref)> check_health{"ReceiptTrustStore.check_health(self) -> None", [
               "-> tuple[int, int]",
               [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
-    return make_tuple(count(sql, count_quarantined_proofs), count(sql, count_kept_rejections));
+    return make_tuple(count_rows(sql, count_quarantined_proofs),
+                      count_rows(sql, count_kept_rejections));
   });
   const auto [compacted, full] = unpacked<2>(counts);
   if (compacted.truth() || full.truth())
@@ -157,7 +156,10 @@ Method<Object(Ref, Ref)> view_revocation_transition{
 
 }  // namespace
 
-Object count(const Sql& sql, const Statement& statement) {
+const Statement find_latest_version{
+    "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
+
+Object count_rows(const Sql& sql, const Statement& statement) {
   return to_int(row_value(sql.one(statement), "count"_n, to_object(0)));
 }
 
