@@ -48,6 +48,17 @@ def _digest(value: Any) -> str:
     return sha256(canonical_json_bytes(_finite(value))).hexdigest()
 
 
+def _bounded(facts: Mapping[str, Any]) -> dict[str, Any]:
+    """Members of a payload; of a long value only the digest."""
+    payload = {}
+    for name, value in facts.items():
+        value = _finite(value)
+        if len(canonical_json_bytes(value)) > _LONGEST_VALUE:
+            name, value = f"{name}_sha256", _digest(value)
+        payload[name] = value
+    return payload
+
+
 def _project_summary_statistics(statistics: Mapping[str, Any] | None) -> dict[str, Any] | None:
     """The plain numbers of a simulation's statistics."""
     if statistics is None:
@@ -72,7 +83,7 @@ def _prepare_simulation(
         occurred_at_utc=occurred_at_utc,
         source_record_type="simulation",
         source_record_id=simulation_id,
-        payload=payload,
+        payload=_bounded(payload),
     )
 
 
@@ -132,13 +143,6 @@ def prepare_simulation_terminal(
         "failure_classification": failure_classification,
     }
     return _prepare_simulation(context, simulation_id, terminal_status, completed_at_utc, payload)
-
-
-def _bounded(name: str, value: Any) -> tuple[str, Any]:
-    """A member of a payload; of a long value only the digest."""
-    if len(canonical_json_bytes(value)) > _LONGEST_VALUE:
-        return f"{name}_sha256", _digest(value)
-    return name, value
 
 
 def prepare_evaluation_bundle(
@@ -201,7 +205,7 @@ def prepare_evaluation_bundle(
         "graph_sha256": _digest(graph),
         "metaparameters_sha256": _digest(metaparameters),
         "per_column_statistics_sha256": _digest(per_column_statistics),
-        **dict(_bounded(name, _finite(value)) for name, value in facts.items()),
+        **_bounded(facts),
     }
 
     def event(event_type: str, payload: dict[str, Any]) -> PreparedContributorEvent:

@@ -1,6 +1,7 @@
 """The tables of the contributor store, one statement an entry.
 
-There are no foreign keys: compacted events leave their proofs and checkpoints behind.
+There are no foreign keys: compacted events leave their proofs and checkpoints behind. SQLite takes
+NULL for a primary key unless it is told not to.
 """
 
 _EVALUATION_COLUMNS = """
@@ -56,7 +57,7 @@ def _usage_statements(product: str, kind: str) -> list[str]:
 
 CONTRIBUTOR_STATS_SQLITE_DDLS = (
     """CREATE TABLE IF NOT EXISTS contributor_events (
-    event_id TEXT PRIMARY KEY,
+    event_id TEXT NOT NULL PRIMARY KEY,
     event_type TEXT NOT NULL,
     event_schema_version TEXT NOT NULL,
     wallet_address TEXT NOT NULL,
@@ -75,7 +76,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
             event_type, event_schema_version)
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_event_outbox (
-    event_id TEXT PRIMARY KEY,
+    event_id TEXT NOT NULL PRIMARY KEY,
     state TEXT NOT NULL,
     lease_owner_id TEXT,
     lease_expires_at_utc TEXT,
@@ -92,13 +93,13 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     PRIMARY KEY (wallet_address, instance_id)
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_uploader_leases (
-    data_directory_id TEXT PRIMARY KEY,
+    data_directory_id TEXT NOT NULL PRIMARY KEY,
     owner_id TEXT NOT NULL,
     expires_at_utc TEXT NOT NULL,
     lease_epoch INTEGER NOT NULL
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_upload_attempts (
-    attempt_id TEXT PRIMARY KEY,
+    attempt_id TEXT NOT NULL PRIMARY KEY,
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,
     sequence_start INTEGER NOT NULL,
@@ -119,7 +120,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_state
     ON contributor_upload_attempts (wallet_address, state)""",
     """CREATE TABLE IF NOT EXISTS contributor_accepted_checkpoints (
-    checkpoint_id TEXT PRIMARY KEY,
+    checkpoint_id TEXT NOT NULL PRIMARY KEY,
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,
     sequence_start INTEGER NOT NULL,
@@ -139,7 +140,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     PRIMARY KEY (wallet_address, instance_id)
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_uploader_state (
-    data_directory_id TEXT PRIMARY KEY,
+    data_directory_id TEXT NOT NULL PRIMARY KEY,
     last_success_at_utc TEXT,
     last_error_code TEXT,
     last_attempted_sequence INTEGER,
@@ -166,7 +167,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
                  sequence_start, sequence_end)
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_quarantined_rejections (
-    event_id TEXT PRIMARY KEY,
+    event_id TEXT NOT NULL PRIMARY KEY,
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,
     instance_sequence INTEGER NOT NULL,
@@ -234,7 +235,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     PRIMARY KEY (wallet_address, instance_id)
 )""",
     """CREATE TABLE IF NOT EXISTS contributor_backfill_checkpoints (
-    source_family TEXT PRIMARY KEY,
+    source_family TEXT NOT NULL PRIMARY KEY,
     last_source_sort_key TEXT,
     consent_version TEXT NOT NULL,
     consent_effective_at_utc TEXT NOT NULL,
@@ -249,16 +250,16 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     PRIMARY KEY (source_family, source_record_id)
 )""",
     """CREATE TABLE IF NOT EXISTS authors (
-    id TEXT PRIMARY KEY,
+    id TEXT NOT NULL PRIMARY KEY,
     wallet_address TEXT NOT NULL
 )""",
     """CREATE TABLE IF NOT EXISTS instances (
-    id TEXT PRIMARY KEY,
+    id TEXT NOT NULL PRIMARY KEY,
     instance_key TEXT NOT NULL,
     library_version TEXT
 )""",
     """CREATE TABLE IF NOT EXISTS sims (
-    id TEXT PRIMARY KEY,
+    id TEXT NOT NULL PRIMARY KEY,
     instance_id TEXT NOT NULL,
     author_id TEXT NOT NULL,
     graph_json TEXT NOT NULL,

@@ -1,6 +1,7 @@
 """Each event is stored once, under the next number of its lane."""
 
 import json
+import re
 from dataclasses import replace
 from hashlib import sha256
 from types import SimpleNamespace
@@ -93,6 +94,13 @@ def test_faults_of_a_prepared_event(changes, message):
         belvassor.persist_prepared_events(
             None, dialect="sqlite", prepared_events=[replace(event("a"), **changes)]
         )
+
+
+def test_an_event_without_an_id_is_not_stored(store):
+    """Nothing would ever find it again."""
+    metadata = re.sub(rb'"event_id":"\w+"', b'"event_id":null', event("a").metadata_bytes)
+    with pytest.raises(Exception, match=r"(?i)not.null"):
+        capture(store, replace(event("a"), metadata_bytes=metadata))
 
 
 @pytest.mark.parametrize(

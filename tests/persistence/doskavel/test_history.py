@@ -187,6 +187,13 @@ def test_an_evaluation_submitted_later_adds_an_event(filled):
     assert stored == [("evaluation",), ("evaluation_submitted",)]
 
 
+def test_long_statistics_fit_into_an_event(filled):
+    statistics = json.dumps({f"statistic {number}": number for number in range(5000)})
+    add(filled, "sims", simulation("a", status="complete", stats_json=statistics))
+    record = doskavel._simulation_loader(filled)(None, 1)[0]
+    assert capture(filled, *record.prepared_events).instance_sequences == (1,)
+
+
 def test_pages_give_every_row_once_in_order(filled):
     keys = sorted(["9", "10", "a", "B", "b", "é", "z", "A-1"])
     add(filled, "sims", *map(simulation, reversed(keys)))
