@@ -352,17 +352,48 @@ def test_a_key_is_revoked_while_its_rejection_is_kept(client):
     client.trust.check_health()
 
 
-def forge(client, **members):
-    """Changes what a receipt says on its way from the service."""
+def test_a_rejection_that_arrives_again_after_compaction(client):
+    """Without its event it can never be verified."""
+    client.deliver(2, {2: "a"})
+    assert client.resolve(1, 2) == (2, None)
+    assert client.resolve(2, 2) == (1, "security_quarantine")
+    client.install()
+    client.trust.check_health()
+
+
+def change_answers(client, change):
+    """Changes the status items on their way from the service."""
     fetch = client.uploader.request
 
     def request(path, body):
         answer = fetch(path, body)
         if path == "status":
-            answer["items"][0]["rejection_proof"]["receipt"] |= members
+            change(answer["items"])
         return answer
 
     client.uploader.request = request
+
+
+def forge(client, **members):
+    change_answers(client, lambda items: items[0]["rejection_proof"]["receipt"].update(members))
+
+
+def test_an_answer_that_names_another_event(client):
+    """It does not replace what is kept of that event."""
+    client.signing.set_key("c")
+    manifest = client.signing.publish()
+    client.deliver(2, {1: "c", 2: "c"})
+    capture(client.store, event(1, instance="two"))
+    client.uploader.upload_all(WALLET)
+    assert client.resolve(1, 1) == (0, "security_quarantine")
+
+    ((event_id,),) = rows(client.store, "SELECT event_id FROM contributor_quarantined_rejections")
+    change_answers(client, lambda items: items[0].update(event_id=event_id))
+    client.resolve(2, 2)
+    client.uploader.resolver(WALLET, "two").resolve(sequence_start=1, sequence_end=1)
+    del client.uploader.request  # the service's own answers again
+    client.install_again(manifest)
+    assert client.resolve(1, 1) == (1, None)
 
 
 def nested(depth):
@@ -402,6 +433,21 @@ def test_a_forged_rejection_stops_no_manifest(client, members):
         forge(client, **members)
         result = client.resolve(1, 1)
     assert result == (0, "security_quarantine")
+    with pytest.raises(RejectionTrustManifestError, match=KEPT):
+        client.install()
+    assert client.trust.latest_manifest_version() == 2
+
+
+def test_an_unchecked_item_stops_no_manifest(client):
+    """Behind a rejection that is not believed, the other items are kept as they came."""
+    client.deliver(2, {1: "a", 2: "a"})
+
+    def change(items):
+        items[0]["rejection_proof"]["receipt"]["rejection_code"] = "other"
+        items[1]["instance_id"] = "one\0"
+
+    change_answers(client, change)
+    assert client.resolve(1, 2) == (0, "security_quarantine")
     with pytest.raises(RejectionTrustManifestError, match=KEPT):
         client.install()
     assert client.trust.latest_manifest_version() == 2

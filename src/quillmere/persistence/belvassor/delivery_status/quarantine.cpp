@@ -12,6 +12,7 @@ const Statement quarantine_part{
     "UPDATE contributor_status_range_work SET state = 'quarantined', last_error_code = ? "
     "WHERE wallet_address = ? AND instance_id = ? AND root_sequence_start = ? "
     "AND root_sequence_end = ? AND sequence_start = ? AND sequence_end = ? AND state = 'pending'"};
+// An answer may name any event. What is kept of one is replaced only by an answer about that event.
 const Statement keep_rejection{
     "INSERT INTO contributor_quarantined_rejections(event_id, wallet_address, instance_id, "
     "instance_sequence, root_sequence_start, root_sequence_end, range_sequence_start, "
@@ -20,7 +21,10 @@ const Statement keep_rejection{
     "ON CONFLICT(event_id) DO UPDATE SET "
     "canonical_status_item_bytes = excluded.canonical_status_item_bytes, "
     "status_item_sha256 = excluded.status_item_sha256, "
-    "quarantine_code = excluded.quarantine_code, observed_at_utc = excluded.observed_at_utc"};
+    "quarantine_code = excluded.quarantine_code, observed_at_utc = excluded.observed_at_utc "
+    "WHERE contributor_quarantined_rejections.wallet_address = excluded.wallet_address "
+    "AND contributor_quarantined_rejections.instance_id = excluded.instance_id "
+    "AND contributor_quarantined_rejections.instance_sequence = excluded.instance_sequence"};
 const Statement quarantine_events{
     "UPDATE contributor_event_outbox SET state = 'quarantined', quarantine_code = ? "
     "WHERE event_id IN (SELECT event_id FROM contributor_events WHERE wallet_address = ? "

@@ -10,6 +10,12 @@ namespace {
 
 // --- kept rejections --------------------------------------------------------------------
 
+// Of events that were compacted before: a range that overlaps a settled one asks about them again.
+const Statement forget_settled{
+    "DELETE FROM contributor_quarantined_rejections AS kept WHERE EXISTS (SELECT 1 "
+    "FROM contributor_compaction_watermarks AS lane "
+    "WHERE lane.wallet_address = kept.wallet_address AND lane.instance_id = kept.instance_id "
+    "AND lane.confirmed_sequence >= kept.instance_sequence)"};
 const Statement list_kept{
     "SELECT event_id FROM contributor_quarantined_rejections "
     "ORDER BY wallet_address, instance_id, instance_sequence"};
@@ -93,7 +99,7 @@ Object normalized_receipt(Ref item) {
   return validate_receipt_claims(claims);
 }
 
-bool speaks_of(Ref item, Ref receipt, Ref verified, const KeptRejection& kept) {
+bool speaks_of(Ref item, Ref receipt, const KeptRejection& kept) {
   const Part& part = kept.part;
   return to_text(item.item("event_id"_n)).equals(kept.event_id) &&
          to_text(item.item("instance_id"_n)).equals(part.instance) &&
@@ -102,9 +108,6 @@ bool speaks_of(Ref item, Ref receipt, Ref verified, const KeptRejection& kept) {
          receipt.item("instance_id"_n).equals(part.instance) &&
          receipt.item("event_id"_n).equals(kept.event_id) &&
          receipt.item("instance_sequence"_n).equals(kept.sequence) &&
-         verified.attr("instance_sequence"_n).equals(kept.sequence) &&
-         verified.attr("rejection_receipt_id"_n)
-             .equals(to_text(item.item("rejection_receipt_id"_n))) &&
          !part.root_lo.greater(part.lo) && !part.lo.greater(kept.sequence) &&
          !kept.sequence.greater(part.hi) && !part.hi.greater(part.root_hi);
 }
@@ -114,9 +117,15 @@ void check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   require(sha256_hex(kept.bytes).equals(kept.digest), "quarantined status digest changed");
   const Object item = strict_json_object(kept.bytes);
   const Object receipt = normalized_receipt(item);
+  // First, since the verifier looks for what the item names: on PostgreSQL a U+0000 in it would end
+  // the transaction.
+  const char* const changed = "quarantined proof identity or range binding changed";
+  require(speaks_of(item, receipt, kept), changed);
   const Object verified = verify_in_transaction(cursor, dialect, item);
-  require(speaks_of(item, receipt, verified, kept),
-          "quarantined proof identity or range binding changed");
+  require(verified.attr("instance_sequence"_n).equals(kept.sequence) &&
+              verified.attr("rejection_receipt_id"_n)
+                  .equals(to_text(item.item("rejection_receipt_id"_n))),
+          changed);
   const Part& part = kept.part;
   const Object work =
       sql.one(find_part, part.wallet, part.instance, part.root_lo, part.root_hi, part.lo, part.hi);
@@ -225,8 +234,10 @@ void reopen_stranded_parts(const Sql& sql, Ref cursor, Ref dialect) {
 const Statement count_kept_rejections{"SELECT COUNT(*) FROM contributor_quarantined_rejections"};
 
 Object resume_quarantined_parts(Ref cursor, Ref dialect) {
+  const Sql sql{cursor, dialect};
+  sql.execute(forget_settled);
   const Object kept = recover_quarantined_full_rejections(cursor, dialect);
-  reopen_stranded_parts({cursor, dialect}, cursor, dialect);
+  reopen_stranded_parts(sql, cursor, dialect);
   return kept;
 }
 
