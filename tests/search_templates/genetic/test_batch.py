@@ -133,14 +133,16 @@ def test_a_failing_candidate_leaves_the_unfinished_ones_alone(tmp_path):
 
 
 def test_a_candidate_that_uses_too_much_memory_ends_the_search(tmp_path):
+    with open("/proc/self/statm") as statm:
+        resident = int(statm.read().split()[1]) * os.sysconf("SC_PAGESIZE")
+    limit = resident + 100 * 2**20
+
     def hoard(stats):
-        hoard.kept = np.ones(40_000_000)
+        hoard.kept = np.ones(limit // 8)  # enough without what the worker began with
         never_end(stats)
 
     context = make_context(tmp_path, {0: hoard}, workers=1)
-    with open("/proc/self/statm") as statm:
-        resident = int(statm.read().split()[1]) * os.sysconf("SC_PAGESIZE")
-    context._worker_memory_limit_bytes = resident + 200 * 2**20
+    context._worker_memory_limit_bytes = limit
     with pytest.raises(tarnwick.ProcessEvaluationError) as raised:
         genetic._evaluate_candidate_batch(context, [graph(0)])
     assert raised.value.terminal_reason == "memory_budget_exceeded"

@@ -218,11 +218,11 @@ def test_an_interrupt_waits_until_a_start_is_complete(evaluate, monkeypatch):
         return pid
 
     evaluate([0], id)
-    before = open_files()
+    before = children(), open_files()
     with monkeypatch.context() as patch, pytest.raises(KeyboardInterrupt):
         patch.setattr(os, "fork", fork_and_interrupt)
         evaluate(range(3), id, n_jobs=2)
-    assert children() == [] and open_files() == before
+    assert (children(), open_files()) == before
 
 
 def test_a_caller_with_something_to_read_is_called_at_once(evaluate, monkeypatch):

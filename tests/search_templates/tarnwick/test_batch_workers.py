@@ -332,7 +332,7 @@ def test_a_worker_that_grows_too_large_ends_the_batch(evaluate):
     workers = []
 
     def simulate(candidate):
-        ballast = bytearray(200 * 2**20 if candidate.graph == 1 else 0)
+        ballast = bytearray(limit if candidate.graph == 1 else 0)  # enough without the rest
         ballast[::4096] = bytes(len(ballast) // 4096)
         time.sleep(30)
 
