@@ -34,6 +34,9 @@ HOST_MODULE(doskavel,
             "once, in order, as far as the contributor's consent allows, and across restarts.") {
   module.imports("json");
   module.imports("threading");
+  module.imports_from("collections.abc", "Callable");
+  module.imports_from("collections.abc", "Sequence");
+  module.imports_from("typing", "Any");
   module.imports_from("quillmere.persistence.belvassor", "ContributorAdmissionBackpressure");
   module.imports_from("quillmere.persistence.belvassor", "_utc_now");
   module.imports_from("quillmere.persistence.contributor_event_consent",

@@ -53,7 +53,7 @@ Object verify(Ref bytes, Ref signature) {
 }
 
 Function<void(Ref, Ref)> validate_manifest_transitions{
-    "_validate_manifest_transitions(prior_keys: Sequence[TrustKey], "
+    "_validate_manifest_transitions(prior_keys: Sequence[_TrustKey], "
     "new_keys: Sequence[Mapping[str, Any]]) -> None",
     [](Ref prior_keys, Ref new_keys) {
   try {
@@ -106,7 +106,7 @@ Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
 }  // namespace
 
 Function<Object(Ref, Ref)> latest_manifest_keys{
-    "_latest_manifest_keys(cursor: Any, *, dialect: str) -> tuple[TrustKey, ...]",
+    "_latest_manifest_keys(cursor: Any, *, dialect: str) -> tuple[_TrustKey, ...]",
     [](Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};
   const Object keys = make_list();

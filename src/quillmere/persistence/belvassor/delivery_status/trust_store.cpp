@@ -99,7 +99,7 @@ Method<Object(Ref)> store_latest_manifest_version{
 }};
 
 Method<Object(Ref, Ref, Ref)> store_key_at{
-    "ReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> TrustKey",
+    "ReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> _TrustKey",
     [](Ref self, Ref manifest_version, Ref key_id) {
   return known_key(
       in_read(self.attr("_repository"_n),
@@ -108,12 +108,12 @@ Method<Object(Ref, Ref, Ref)> store_key_at{
 }};
 
 Method<Object(Ref, Ref)> store_latest_key{
-    "ReceiptTrustStore.latest_key(self, key_id: str) -> TrustKey", [](Ref self, Ref key_id) {
+    "ReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey", [](Ref self, Ref key_id) {
   return self.call("key_at"_n, self.call("latest_manifest_version"_n), key_id);
 }};
 
 Method<Object(Ref, Ref)> store_revocation_transition{
-    "ReceiptTrustStore.revocation_transition(self, key_id: str) -> TrustKey",
+    "ReceiptTrustStore.revocation_transition(self, key_id: str) -> _TrustKey",
     [](Ref self, Ref key_id) {
   return revoked_key(in_read(
       self.attr("_repository"_n),
@@ -137,19 +137,20 @@ Method<Object(Ref)> view_latest_manifest_version{
 }};
 
 Method<Object(Ref, Ref, Ref)> view_key_at{
-    "_CursorReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> TrustKey",
+    "_CursorReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> _TrustKey",
     [](Ref self, Ref manifest_version, Ref key_id) {
   return known_key(
       read_key(manifest_version, key_id, self.attr("_cursor"_n), self.attr("_dialect"_n)));
 }};
 
 Method<Object(Ref, Ref)> view_latest_key{
-    "_CursorReceiptTrustStore.latest_key(self, key_id: str) -> TrustKey", [](Ref self, Ref key_id) {
+    "_CursorReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey",
+    [](Ref self, Ref key_id) {
   return self.call("key_at"_n, self.call("latest_manifest_version"_n), key_id);
 }};
 
 Method<Object(Ref, Ref)> view_revocation_transition{
-    "_CursorReceiptTrustStore.revocation_transition(self, key_id: str) -> TrustKey",
+    "_CursorReceiptTrustStore.revocation_transition(self, key_id: str) -> _TrustKey",
     [](Ref self, Ref key_id) {
   return revoked_key(read_revocation(key_id, self.attr("_cursor"_n), self.attr("_dialect"_n)));
 }};
@@ -163,7 +164,7 @@ Object count_rows(const Sql& sql, const Statement& statement) {
   return to_int(row_value(sql.one(statement), "count"_n, to_object(0)));
 }
 
-Function<Object(Ref)> trust_key_from_row{"_trust_key_from_row(row: Any) -> TrustKey", [](Ref row) {
+Function<Object(Ref)> trust_key_from_row{"_trust_key_from_row(row: Any) -> _TrustKey", [](Ref row) {
   const auto value = [row](Ref name, int index) { return row_value(row, name, to_object(index)); };
   const Object manifest_version = to_int(value("manifest_version"_n, 0));
   const Object key_id = to_text(value("key_id"_n, 1));
