@@ -142,8 +142,7 @@ Object record_of(const Sources& sources, Ref product, Ref row, Ref function_rows
       {"detailed_verdicts"_n, verdicts()},
       {"occurred_at_utc"_n, occurred_at_utc},
   });
-  const Object events =
-      Object::take(PyObject_Call(sources.prepare.get(), make_tuple().get(), facts.get()));
+  const Object events = sources.prepare.apply(make_tuple(), facts);
   return history_record(id, occurred_at_utc, events);
 }
 

@@ -54,7 +54,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_s
        {"determinism_metadata"_n, "generated_graph_count"_n, "unique_graph_count"_n,
         "duplicate_graph_count"_n, "unique_ratio"_n, "seed"_n})
     if (!callable_accepts_keyword(recorder, name)) metrics.call("pop"_n, name);
-  return Object::take(PyObject_Call(recorder.get(), make_tuple().get(), metrics.get()));
+  return recorder.apply(make_tuple(), metrics);
 }};
 
 }  // namespace genetic
