@@ -8,13 +8,14 @@ SHELL := bash
 TESTS ?= tests
 BENCH ?=
 python := .venv/bin/python
+pytest := $(python) -m pytest -n logical
 sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform/*.py') CMakeLists.txt pyproject.toml
 cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
 
 .PHONY: test search sanitize bench format check-format clean
 
-test: build/installed
-	$(python) -m pytest $(TESTS)
+test: build/installed .venv/dev-ready
+	$(pytest) $(TESTS)
 
 search: build/installed
 	PYTHONPATH=examples $(python) -m local_search
@@ -24,9 +25,13 @@ build/installed: .venv/ready $(sources)
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
 	touch $@
 
-.venv/ready: requirements-dev.txt
+.venv/ready: requirements-build.txt
 	python=$$(tools/find-python) && "$$python" -m venv .venv
-	$(python) -m pip install -q -r requirements-dev.txt
+	$(python) -m pip install -q -r $<
+	touch $@
+
+.venv/%-ready: requirements-%.txt .venv/ready
+	$(python) -m pip install -q -r $<
 	touch $@
 
 # Only our libraries are instrumented, so the runtimes are loaded before the interpreter.
@@ -35,28 +40,24 @@ sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
   LD_PRELOAD="$$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so)" \
   ASAN_OPTIONS=detect_leaks=0 UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 
-sanitize: .venv/ready
+sanitize: .venv/dev-ready
 	@mkdir -p build
 	PATH="$$PWD/.venv/bin:$$PATH" cmake -S . -B build/sanitize -G Ninja \
-	  -DCMAKE_BUILD_TYPE=RelWithDebInfo -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
+	  -DCMAKE_BUILD_TYPE=Release -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
 	  -DPython_EXECUTABLE=$$PWD/$(python) >build/sanitize.log \
 	  || { cat build/sanitize.log; exit 1; }
 	.venv/bin/cmake --build build/sanitize
 	.venv/bin/cmake --install build/sanitize --prefix build/sanitize/site >/dev/null
-	$(sanitized) $(python) -m pytest -m 'not whole_search' $(TESTS)
+	$(sanitized) $(pytest) -m 'not whole_search' $(TESTS)
 
 bench: build/installed .venv/bench-ready
 	$(python) benchmarks/run.py $(BENCH)
 
-.venv/bench-ready: .venv/ready requirements-bench.txt
-	$(python) -m pip install -q -r requirements-bench.txt
-	touch $@
-
-format: .venv/ready
+format: .venv/dev-ready
 	@.venv/bin/clang-format -i $(cpp)
 	.venv/bin/ruff check -q --fix . && .venv/bin/ruff format -q .
 
-check-format: .venv/ready
+check-format: .venv/dev-ready
 	@.venv/bin/clang-format --dry-run -Werror $(cpp)
 	.venv/bin/ruff check -q . && .venv/bin/ruff format -q --check .
 

@@ -105,11 +105,11 @@ PyObject* throw_into(PyObject* self, PyObject* arguments) {
   });
 }
 
-PyObject* represent(PyObject* self) {
+PyObject* represent_generator(PyObject* self) {
   return PyUnicode_FromFormat("<generator object %s at %p>", as_generator(self)->name, self);
 }
 
-int traverse(PyObject* self, visitproc visit, void* arg) {
+int traverse_generator(PyObject* self, visitproc visit, void* arg) {
   const Steps* const steps = as_generator(self)->steps;
   return steps != nullptr ? traverse_held(*steps, visit, arg) : 0;
 }
@@ -117,7 +117,7 @@ int traverse(PyObject* self, visitproc visit, void* arg) {
 // Not tp_clear: what the destructor of the steps uses must still be whole.
 void finalize(PyObject* self) { end(*as_generator(self)); }
 
-void deallocate(PyObject* self) {
+void deallocate_generator(PyObject* self) {
   PyObject_GC_UnTrack(self);
   end(*as_generator(self));
   PyObject_GC_Del(self);
@@ -139,10 +139,10 @@ PyTypeObject* generator_type() {
   type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC;
   type.tp_iter = PyObject_SelfIter;
   type.tp_iternext = next;
-  type.tp_repr = represent;
-  type.tp_traverse = traverse;
+  type.tp_repr = represent_generator;
+  type.tp_traverse = traverse_generator;
   type.tp_finalize = finalize;
-  type.tp_dealloc = deallocate;
+  type.tp_dealloc = deallocate_generator;
   type.tp_members = members;
   type.tp_methods = methods;
   checked(PyType_Ready(&type));

@@ -10,7 +10,7 @@
 namespace doskavel {
 namespace {
 
-struct Sources {
+struct EvaluationSources {
   Object context = capture_source("ContributorSourceContext");
   Object prepare = capture_source("prepare_evaluation_bundle");
   Object utc = capture_source("utc_from_epoch");
@@ -74,7 +74,7 @@ Usage usage_of(Ref kind, Ref rows) {
   return usage;
 }
 
-Object record_of(const Sources& sources, Ref product, Ref row, Ref function_rows,
+Object record_of(const EvaluationSources& sources, Ref product, Ref row, Ref function_rows,
                  Ref feature_rows) {
   const bool strategy = is_text(product, "strategy");
   const auto column = [row](Ref name) { return row_get(row, name); };
@@ -147,7 +147,7 @@ Object record_of(const Sources& sources, Ref product, Ref row, Ref function_rows
 }
 
 Object load(Ref repository, Ref product, Ref after, Ref limit) {
-  const Sources sources;
+  const EvaluationSources sources;
   const Object read = make_closure(
       "_evaluation_loader.<locals>.load.<locals>.read(cursor: Any, dialect: str) -> Any", product,
       after, limit, [](Ref product, Ref after, Ref limit, Ref cursor, Ref dialect) {

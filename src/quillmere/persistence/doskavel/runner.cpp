@@ -8,7 +8,7 @@
 namespace doskavel {
 namespace {
 
-Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> init{
+Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> init_runner{
     "ContributorEventBackfillRunner.__init__(self, *, repository: object, source_family: str, "
     "consent_gate: ContributorEventConsentGate, "
     "load_records: Callable[[str | None, int], Sequence[ContributorBackfillRecord]], "
@@ -192,8 +192,8 @@ Method<Object(Ref)> run_batch{
 Object make_runner_class() {
   return ClassBody{"ContributorEventBackfillRunner",
                    "Replays one source family, resuming from its durable checkpoint."}
-      .methods(init, run_batch, capture_and_checkpoint, checkpoint, record_skip, mark_complete,
-               upsert_checkpoint)
+      .methods(init_runner, run_batch, capture_and_checkpoint, checkpoint, record_skip,
+               mark_complete, upsert_checkpoint)
       .make();
 }
 

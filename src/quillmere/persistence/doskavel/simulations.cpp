@@ -16,7 +16,7 @@ constexpr char selection[] =
     "JOIN instances ON instances.id = sims.instance_id "
     "JOIN authors ON authors.id = sims.author_id";
 
-struct Sources {
+struct SimulationSources {
   Object context = capture_source("ContributorSourceContext");
   Object summary = capture_source("_project_summary_statistics");
   Object lifecycle = capture_source("prepare_simulation_lifecycle");
@@ -38,7 +38,7 @@ Object lifecycle_state(Ref status) {
   return known ? status : "queued"_n;
 }
 
-Object record_of(const Sources& sources, Ref row) {
+Object record_of(const SimulationSources& sources, Ref row) {
   const Object id = to_text(row_get(row, "id"_n, 0));
   const Object graph = json_object(row_get(row, "graph_json"_n, 1));
   const Object config = json_object(row_get(row, "resolved_context_json"_n, 7));
@@ -77,7 +77,7 @@ Object record_of(const Sources& sources, Ref row) {
 }
 
 Object load(Ref repository, Ref after, Ref limit) {
-  const Sources sources;
+  const SimulationSources sources;
   const Object read = make_closure(
       "_simulation_loader.<locals>.load.<locals>.read(cursor: Any, dialect: str) -> Any", after,
       limit, [](Ref after, Ref limit, Ref cursor, Ref dialect) {

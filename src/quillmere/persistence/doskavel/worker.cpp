@@ -3,7 +3,7 @@
 namespace doskavel {
 namespace {
 
-Method<void(Ref, Ref, Ref)> init{
+Method<void(Ref, Ref, Ref)> init_worker{
     "ContributorEventBackfillWorker.__init__(self, "
     "runners: Sequence[ContributorEventBackfillRunner], *, interval_seconds: float = 0.05) -> None",
     [](Ref self, Ref runners, Ref interval_seconds) {
@@ -111,7 +111,7 @@ Method<void(Ref, Ref)> check_health{
 Object make_worker_class() {
   return ClassBody{"ContributorEventBackfillWorker",
                    "Stoppable lifecycle owner that drains bounded backfill batches."}
-      .methods(init, start, stop)
+      .methods(init_worker, start, stop)
       .property(shutdown_complete)
       .methods(check_health, run)
       .make();

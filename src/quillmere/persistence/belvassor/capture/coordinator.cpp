@@ -7,7 +7,7 @@
 namespace belvassor {
 namespace {
 
-Method<void(Ref, Ref, Ref)> init{
+Method<void(Ref, Ref, Ref)> init_coordinator{
     "ContributorPersistenceCoordinator.__init__(self, *, transaction_owner: object, "
     "admission_queue: BoundedCaptureAdmissionQueue | None = None) -> None",
     [](Ref self, Ref transaction_owner, Ref admission_queue) {
@@ -21,11 +21,12 @@ Method<void(Ref, Ref, Ref)> init{
   self.set_attr("_lifecycle_lock"_n, threading.call("Lock"_n));
 }};
 
-Method<Object(Ref)> depth{"ContributorPersistenceCoordinator.depth(self) -> int",
-                          [](Ref self) { return self.attr("_queue"_n).attr("depth"_n); }};
+Method<Object(Ref)> queue_depth{"ContributorPersistenceCoordinator.depth(self) -> int",
+                                [](Ref self) { return self.attr("_queue"_n).attr("depth"_n); }};
 
-Method<Object(Ref)> bytes_used{"ContributorPersistenceCoordinator.bytes_used(self) -> int",
-                               [](Ref self) { return self.attr("_queue"_n).attr("bytes_used"_n); }};
+Method<Object(Ref)> queue_bytes_used{
+    "ContributorPersistenceCoordinator.bytes_used(self) -> int",
+    [](Ref self) { return self.attr("_queue"_n).attr("bytes_used"_n); }};
 
 bool is_set(Ref event) { return event.call("is_set"_n).truth(); }
 
@@ -132,9 +133,9 @@ void bind_coordinator(Module& module) {
   module.set("ContributorPersistenceCoordinator",
              ClassBody{"ContributorPersistenceCoordinator",
                        "One group-commit writer for one active library runtime."}
-                 .methods(init)
-                 .property(depth)
-                 .property(bytes_used)
+                 .methods(init_coordinator)
+                 .property(queue_depth)
+                 .property(queue_bytes_used)
                  .methods(start, submit, stop, run)
                  .make());
 }

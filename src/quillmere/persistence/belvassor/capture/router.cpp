@@ -9,7 +9,7 @@ namespace {
 
 Object identity(Ref owner) { return Object::take(PyLong_FromVoidPtr(owner.get())); }
 
-Method<void(Ref)> init{"_ContributorTransactionRouter.__init__(self) -> None", [](Ref self) {
+Method<void(Ref)> init_router{"_ContributorTransactionRouter.__init__(self) -> None", [](Ref self) {
   self.set_attr("_condition"_n, bound("threading"_n).call("Condition"_n));
   self.set_attr("_owners"_n, make_dict());  // identity → (owner, how often it is registered)
 }};
@@ -69,7 +69,7 @@ void bind_router(Module& module) {
   module.set("_ContributorTransactionRouter",
              ClassBody{"_ContributorTransactionRouter",
                        "Keep one coordinator alive while transaction-owner instances rotate."}
-                 .methods(init, register_owner, unregister_owner)
+                 .methods(init_router, register_owner, unregister_owner)
                  .property(owner_count)
                  .methods(commit_group)
                  .make());

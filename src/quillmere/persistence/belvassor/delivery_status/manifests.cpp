@@ -25,7 +25,9 @@ const Statement insert_key{
     "not_before_utc, not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256) "
     "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"};
 
-[[noreturn]] void refuse(const char* message) { fail("RejectionTrustManifestError"_n, message); }
+[[noreturn]] void refuse_manifest(const char* message) {
+  fail("RejectionTrustManifestError"_n, message);
+}
 
 struct SignedManifest {
   Object manifest;
@@ -95,7 +97,7 @@ Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
   if (!installed) {
     if (!given.version().equals(next) ||
         !given.manifest.item("previous_manifest_sha256"_n).equals(previous))
-      refuse("receipt trust manifest is rollback, skipped, or detached");
+      refuse_manifest("receipt trust manifest is rollback, skipped, or detached");
     validate_manifest_transitions(latest_manifest_keys(cursor, dialect),
                                   given.manifest.item("keys"_n));
     append_to_chain(sql, given);
@@ -139,8 +141,9 @@ Method<void(Ref, Ref, Ref)> install_manifest{
     });
   }();
   const auto [compacted, full] = unpacked<2>(quarantined);
-  if (compacted.truth()) refuse("receipt trust revocation quarantined compacted rejection proofs");
-  if (full.truth()) refuse("receipt trust refresh left quarantined full rejection rows");
+  if (compacted.truth())
+    refuse_manifest("receipt trust revocation quarantined compacted rejection proofs");
+  if (full.truth()) refuse_manifest("receipt trust refresh left quarantined full rejection rows");
 }};
 
 void bind_manifests(Module& module) {

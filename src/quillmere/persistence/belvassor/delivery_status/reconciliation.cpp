@@ -49,7 +49,7 @@ Object stored_proof(Ref row) {
   return strict_json_object(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9))));
 }
 
-bool is_trusted(Ref row, Ref view) {
+bool is_trusted_by(Ref row, Ref view) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
   return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
     return verify_signed_rejection_proof(stored_proof(row), proof_local_binding(row), view);
@@ -118,7 +118,7 @@ Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);
     const Object sequence = sequence_of(row);
-    if (is_trusted(row, view))
+    if (is_trusted_by(row, view))
       sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
     else
       sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,

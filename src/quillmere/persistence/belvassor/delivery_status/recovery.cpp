@@ -138,7 +138,7 @@ void check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
 }
 
 // Nothing that a kept rejection says may end the installation of new keys.
-bool is_trusted(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
+bool is_believed_now(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
   return attempt({untrusted.get(), PyExc_ValueError, PyExc_KeyError, PyExc_TypeError,
                   PyExc_RecursionError},
@@ -168,7 +168,7 @@ Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
         sql.one(read_kept, to_text(row_value(candidate, "event_id"_n, to_object(0))));
     if (row.is_none()) continue;
     const KeptRejection kept{row};
-    if (is_trusted(sql, kept, cursor, dialect)) restore(sql, kept);
+    if (is_believed_now(sql, kept, cursor, dialect)) restore(sql, kept);
   }
   return count_rows(sql, count_kept_rejections);
 }};

@@ -10,7 +10,7 @@
 namespace belvassor {
 namespace {
 
-[[noreturn]] void refuse(const char* message) {
+[[noreturn]] void refuse_rejection(const char* message) {
   fail("RejectionProofVerificationError"_n, message);
 }
 [[noreturn]] void refuse_because(const Caught& cause, const char* message) {
@@ -51,7 +51,7 @@ Position read_position(Ref item) {
 }
 
 Object verify_item(Ref item, const Position& position, Ref event, Ref trust_store) {
-  if (event.is_none()) refuse("signed rejection has no matching immutable local event");
+  if (event.is_none()) refuse_rejection("signed rejection has no matching immutable local event");
   const auto [event_id, payload, envelope, version] = columns(
       event,
       {"event_id"_n, "payload_sha256"_n, "final_envelope_sha256"_n, "event_schema_version"_n});
@@ -64,7 +64,7 @@ Object verify_item(Ref item, const Position& position, Ref event, Ref trust_stor
       "rejection_receipt_id"_k = item.item_or("rejection_receipt_id"_n, None));
   for (const Ref name : {"event_id"_n, "payload_sha256"_n, "final_envelope_sha256"_n})
     if (!item.item_or(name, None).equals(binding.item(name)))
-      refuse("signed rejection status item mismatches its local event");
+      refuse_rejection("signed rejection status item mismatches its local event");
   return verify_signed_rejection_proof(item.item("rejection_proof"_n), binding, trust_store);
 }
 
@@ -73,7 +73,7 @@ Function<Object(Ref, Ref, Ref)> verify_against_local_event{
     "item: Mapping[str, Any], trust_store: ReceiptTrustStore) -> VerifiedRejectionProof",
     [](Ref repository, Ref item, Ref trust_store) {
   require_repository(repository);
-  if (!is_mapping(item)) refuse("signed rejection status item must be an object");
+  if (!is_mapping(item)) refuse_rejection("signed rejection status item must be an object");
   const Position position = read_position(item);
   const Object event =
       in_read(repository,

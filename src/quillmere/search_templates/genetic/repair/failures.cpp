@@ -14,7 +14,6 @@ namespace genetic {
 namespace {
 
 const Global json{"_json"};
-const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 const Global other_near_miss_reasons{"_GATE_NEAR_MISS_FAILURE_REASONS"};
 const Global minimum_reasons{"_MINIMUM_FAILURE_REASONS"};
 

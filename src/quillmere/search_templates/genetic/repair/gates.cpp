@@ -13,7 +13,6 @@ namespace genetic {
 namespace {
 
 const Global evaluate_threshold_gates{"_evaluate_threshold_gates"};
-const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 const Global sharpe_reasons{"_SHARPE_REACTION_FAILURE_REASONS"};
 
 }  // namespace

@@ -21,7 +21,6 @@ namespace {
 const Global default_diversity_weight{"DEFAULT_DIVERSITY_WEIGHT"};
 const Global default_parsimony_weight{"DEFAULT_PARSIMONY_WEIGHT"};
 const Global least_limit{"DEFAULT_MAX_ACTIONABLE_NEAR_MISS_PARENTS"};
-const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 
 Object negated(Ref number) { return Object::take(PyNumber_Negative(number.get())); }
 
