@@ -9,7 +9,8 @@ TESTS ?= tests
 BENCH ?=
 python := .venv/bin/python
 pytest := $(python) -m pytest -n logical
-sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform/*.py') CMakeLists.txt pyproject.toml
+sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform/*.py') tools/write_stubs.py \
+  CMakeLists.txt pyproject.toml
 cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
 
 .PHONY: test search sanitize bench format check-format clean
