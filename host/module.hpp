@@ -1,6 +1,6 @@
 // A module: what its body binds, in order, and the late look at its names afterwards.
 //
-//   HOST_MODULE(rudhaven, nullptr) {
+//   HOST_MODULE(rudhaven, "Values of the marginal-improvement contract.") {
 //     module.imports("math");
 //     module.bind(is_finite_number, has_non_finite_number);
 //   }

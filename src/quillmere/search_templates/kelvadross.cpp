@@ -196,7 +196,7 @@ Function<Object(Ref, Ref, Ref)> hoist_mutation{"hoist_mutation(graph, rng=None, 
 
 }  // namespace
 
-HOST_MODULE(kelvadross, nullptr) {
+HOST_MODULE(kelvadross, "Crosses and mutates expression graphs.") {
   module.imports_from("copy", "deepcopy");
   module.bind(walk_rotation_nodes, walk_rotation_paths, is_data_graph_child,
               walk_data_child_targets, replace_random_data_child, replace_at_path, validate,

@@ -77,7 +77,7 @@ Function<bool(Ref)> has_disallowed_field{"_has_disallowed_rudhaven_field(value)"
 
 }  // namespace
 
-HOST_MODULE(rudhaven, nullptr) {
+HOST_MODULE(rudhaven, "Values of the marginal-improvement contract.") {
   module.imports("math");
   module.bind(is_finite_number, has_non_finite_number, coerce_value, has_disallowed_field);
 }

@@ -49,7 +49,7 @@ Object signing_domain(const char (&text)[N]) {
 
 }  // namespace
 
-HOST_MODULE(ambrecott, nullptr) {
+HOST_MODULE(ambrecott, "Proof that the service rejected an event.") {
   for (const char* name : {"base64", "hashlib", "json", "re"}) module.imports(name);
   module.imports_from("collections.abc", "Mapping");
   module.imports_from("collections.abc", "Sequence");

@@ -19,7 +19,7 @@
 using namespace host;
 using namespace vostrahel;
 
-HOST_MODULE(_vostrahel, nullptr) {
+HOST_MODULE(_vostrahel, "Which functions and features may be drawn, and how often.") {
   module.imports("importlib");
   module.imports_from("quillmere.api.errors", "SdkRuntimeNotReadyError");
   constexpr const char* schema = "quillmere.search_templates.vocabulary_schema";

@@ -34,7 +34,7 @@
 using namespace host;
 using namespace tarnwick;
 
-HOST_MODULE(tarnwick, nullptr) {
+HOST_MODULE(tarnwick, "Runs batches of candidates in worker processes.") {
   bind_constants(module);
   module.bind(anchor_program, darwin_anchor_program);
 
