@@ -1,5 +1,7 @@
 """What an attacker between the service and the contributor can, and cannot, make one believe."""
 
+import re
+
 import pytest
 from signing_service import (
     ATTESTATION_DOMAIN,
@@ -141,8 +143,25 @@ def test_proofs_that_an_attacker_hands_out(chain, receipt):
         answer(b"[" * 2**15, chain.manifests)
 
 
+def test_a_receipt_that_was_written_anew_on_its_way(chain):
+    """The service attests it as it knows it, or as it came."""
+    receipt = chain.receipt(EVENT, by="A", keyset_manifest_version=1)
+    for written in [
+        {"wallet_address": EVENT["wallet_address"].upper().replace("X", "x")},
+        {"rejected_at_utc": receipt["rejected_at_utc"].replace(".000000", "")},
+    ]:
+        for attested in (receipt, receipt | written):
+            attestation = chain.attestation(
+                attested, by="B", wallet_address=EVENT["wallet_address"]
+            )
+            verified = answer(proof(receipt | written, attestation), chain.manifests)
+            assert verified == trust.VerifiedReplacementAttestation(
+                "B", 4, EVENT["rejection_receipt_id"]
+            )
+
+
 def test_no_byte_of_a_proof_is_loose(chain, receipt):
-    """But the letters of the attestation's wallet, which may be written in either case."""
+    """But the letters of both wallets, which may be written in either case."""
     attestation = chain.attestation(receipt, by="B")
     raw = proof(receipt, attestation)
     trusted = view(chain.manifests)
@@ -158,9 +177,11 @@ def test_no_byte_of_a_proof_is_loose(chain, receipt):
             except trust.ReceiptTrustValidationError:
                 continue
             accepted.add(at)
-    wallet = attestation["wallet_address"]
-    start = raw.index(wallet.encode(), raw.index(b'"replacement_attestation"'))
-    assert accepted == {start + at for at, digit in enumerate(wallet) if digit.isalpha()}
+    wallet = EVENT["wallet_address"]
+    starts = [found.start() for found in re.finditer(wallet.encode(), raw)]
+    assert accepted == {
+        start + at for start in starts for at, digit in enumerate(wallet) if digit.isalpha()
+    }
 
 
 def test_no_byte_of_a_manifest_is_loose(chain):

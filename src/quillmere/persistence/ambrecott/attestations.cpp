@@ -5,10 +5,19 @@
 namespace ambrecott {
 namespace {
 
+// Whoever passed a receipt on may have written its claims in another form; the signature, which
+// covers their normal form, still holds. The service attests the receipt as it knows it.
+bool is_digest_of(Ref digest, Ref receipt, Ref receipt_claims) {
+  const Object normal = Ref{&PyDict_Type}(receipt);
+  normal.call("update"_n, receipt_claims);
+  return digest.equals(sha256_hex(canonical_json_bytes(normal))) ||
+         digest.equals(sha256_hex(canonical_json_bytes(receipt)));
+}
+
 // That the attestation speaks of this receipt and of this revocation of its key.
 void check_original(Ref claims, Ref receipt, Ref receipt_claims, Ref transition) {
   const auto names = [claims](Ref claim, Ref value) { return claims.item(claim).equals(value); };
-  if (!names("original_receipt_sha256"_n, sha256_hex(canonical_json_bytes(receipt))) ||
+  if (!is_digest_of(claims.item("original_receipt_sha256"_n), receipt, receipt_claims) ||
       !names("original_rejection_receipt_id"_n, receipt_claims.item("rejection_receipt_id"_n)) ||
       !names("original_signing_key_id"_n, receipt_claims.item("signing_key_id"_n)) ||
       !names("original_keyset_manifest_version"_n,
