@@ -2,7 +2,9 @@
 
 import dataclasses
 import json
+import random
 from bisect import bisect_left
+from contextlib import contextmanager
 from multiprocessing import get_context
 
 import pytest
@@ -361,21 +363,60 @@ def test_a_rejection_that_arrives_again_after_compaction(client):
     client.trust.check_health()
 
 
-def change_answers(client, change):
-    """Changes the status items on their way from the service."""
-    fetch = client.uploader.request
+@contextmanager
+def changed_answers(client, change):
+    """Changes the service's answers about events on their way, or returns others."""
 
     def request(path, body):
-        answer = fetch(path, body)
-        if path == "status":
-            change(answer["items"])
-        return answer
+        answer = client.uploader.__class__.request(client.uploader, path, body)
+        changed = change(answer) if path == "status" else None
+        return answer if changed is None else changed
 
     client.uploader.request = request
+    yield
+    del client.uploader.request
 
 
-def forge(client, **members):
-    change_answers(client, lambda items: items[0]["rejection_proof"]["receipt"].update(members))
+def forged(**members):
+    return lambda answer: answer["items"][0]["rejection_proof"]["receipt"].update(members)
+
+
+def install_latest(client):
+    """As an uploader does, which goes on when evidence is left in doubt."""
+    client.uploader.install(*client.signing.manifests[-1])
+
+
+@pytest.mark.parametrize(
+    "change",
+    [
+        lambda answer: {},
+        lambda answer: {"schema_version": "contributor_delivery_status.v3"},
+        forged(rejection_code="other"),
+        forged(signing_key_id="b"),
+        forged(signing_key_id="unknown"),
+        lambda answer: answer["items"][0].update(event_id="unknown"),
+    ],
+)
+def test_one_altered_answer_stops_no_lane(client, change):
+    client.deliver(2, {1: "a"})
+    with changed_answers(client, change):
+        assert client.resolve(1, 2)[1] == "security_quarantine"
+    install_latest(client)
+    assert belvassor.original_wallet_lanes(client.store) == (WALLET,)
+    assert client.resolve(1, 2) == (2, None)
+    client.trust.check_health()
+
+
+def test_altered_answers_fill_no_disk(client):
+    client.deliver(1, {1: "a"})
+    for name in "abc":
+        with changed_answers(
+            client, lambda answer, name=name: answer["items"][0].update(event_id=name)
+        ):
+            client.resolve(1, 1)
+        install_latest(client)
+    kept = rows(client.store, "SELECT event_id FROM contributor_quarantined_rejections")
+    assert kept == [("c",)]
 
 
 def test_an_answer_that_names_another_event(client):
@@ -388,10 +429,9 @@ def test_an_answer_that_names_another_event(client):
     assert client.resolve(1, 1) == (0, "security_quarantine")
 
     ((event_id,),) = rows(client.store, "SELECT event_id FROM contributor_quarantined_rejections")
-    change_answers(client, lambda items: items[0].update(event_id=event_id))
-    client.resolve(2, 2)
-    client.uploader.resolver(WALLET, "two").resolve(sequence_start=1, sequence_end=1)
-    del client.uploader.request  # the service's own answers again
+    with changed_answers(client, lambda answer: answer["items"][0].update(event_id=event_id)):
+        client.resolve(2, 2)
+        client.uploader.resolver(WALLET, "two").resolve(sequence_start=1, sequence_end=1)
     client.install_again(manifest)
     assert client.resolve(1, 1) == (1, None)
 
@@ -413,12 +453,12 @@ def is_too_deep(depth):
 
 def resolve_as_deep_as_can_be_kept(client):
     depth = bisect_left(range(100_000), True, key=is_too_deep)
-    while True:  # inside the resolver there is less room
-        try:
-            forge(client, more=nested(depth))
-            return client.resolve(1, 1)
-        except RecursionError:
-            depth -= 1
+    while not rows(client.store, "SELECT event_id FROM contributor_quarantined_rejections"):
+        with changed_answers(client, forged(more=nested(depth))):
+            result = client.resolve(1, 1)
+        install_latest(client)  # it may be asked about again
+        depth -= 1  # inside the resolver there is less room
+    return result
 
 
 @pytest.mark.parametrize(
@@ -430,24 +470,73 @@ def test_a_forged_rejection_stops_no_manifest(client, members):
     if members == "nested":
         result = resolve_as_deep_as_can_be_kept(client)
     else:
-        forge(client, **members)
-        result = client.resolve(1, 1)
+        with changed_answers(client, forged(**members)):
+            result = client.resolve(1, 1)
     assert result == (0, "security_quarantine")
     with pytest.raises(RejectionTrustManifestError, match=KEPT):
         client.install()
     assert client.trust.latest_manifest_version() == 2
 
 
-def test_an_unchecked_item_stops_no_manifest(client):
-    """Behind a rejection that is not believed, the other items are kept as they came."""
+@pytest.mark.parametrize(
+    "members",
+    [
+        {"instance_id": "one\0"},
+        {"event_id": "\0"},
+        {"event_id": "\ud800"},
+        {"event_id": random.Random(1).randbytes(5000).hex()},
+    ],
+)
+def test_an_unchecked_item_stops_nothing(client, members):
+    """Behind a rejection that is not believed, an item may hold what no database can keep."""
     client.deliver(2, {1: "a", 2: "a"})
 
-    def change(items):
-        items[0]["rejection_proof"]["receipt"]["rejection_code"] = "other"
-        items[1]["instance_id"] = "one\0"
+    def change(answer):
+        answer["items"][0]["rejection_proof"]["receipt"]["rejection_code"] = "other"
+        answer["items"][1].update(members)
 
-    change_answers(client, change)
-    assert client.resolve(1, 2) == (0, "security_quarantine")
+    with changed_answers(client, change):
+        assert client.resolve(1, 2) == (0, "security_quarantine")
+    install_latest(client)
+    assert client.resolve(1, 2) == (2, None)
+
+
+def test_a_rejection_that_is_too_long(client, monkeypatch):
+    """It is never believed, so that a change of keys need not read it."""
+    client.deliver(1, {1: "a"})
+    with changed_answers(client, forged(rejection_code="x" * 100_000)):
+        client.resolve(1, 1)
+    read = []
+    monkeypatch.setattr(belvassor, "_strict_json_object", read.append)
     with pytest.raises(RejectionTrustManifestError, match=KEPT):
         client.install()
-    assert client.trust.latest_manifest_version() == 2
+    assert read == []
+
+
+def test_ranges_overlap_and_are_set_aside_for_different_reasons(client):
+    client.deliver(3, {1: "a", 3: "b"})
+    assert client.resolve(1, 1) == (1, None)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    client.uploader.verify_rejection = lambda item: 1 / 0
+    assert client.resolve(2, 3) == (1, "security_quarantine")
+    del client.uploader.verify_rejection
+    assert client.resolve(3, 3) == (2, "security_quarantine")
+    client.attest(1)
+    assert client.resolve(2, 3) == (3, None)
+    client.trust.check_health()
+
+
+def test_an_event_that_the_service_never_took(client):
+    """It is uploaded once the range around it is asked about again."""
+    client.service.next_answers.append(lambda words: [words[0], "retryable"])
+    capture(client.store, event(1), event(2))
+    client.uploader.upload(client.uploader.claim(WALLET))
+    with changed_answers(client, lambda answer: {}):
+        client.resolve(1, 1)
+        client.resolve(1, 2)
+    install_latest(client)
+    assert client.resolve(1, 2) == (1, "pending_or_gap")
+    client.uploader.clock.seconds += 1
+    client.uploader.upload_all(WALLET)
+    assert client.resolve(1, 2) == (2, None)

@@ -12,6 +12,10 @@ const Statement quarantine_part{
     "UPDATE contributor_status_range_work SET state = 'quarantined', last_error_code = ? "
     "WHERE wallet_address = ? AND instance_id = ? AND root_sequence_start = ? "
     "AND root_sequence_end = ? AND sequence_start = ? AND sequence_end = ? AND state = 'pending'"};
+// As often as a part is asked about, one rejection is kept for each place in the lane.
+const Statement forget_former{
+    "DELETE FROM contributor_quarantined_rejections WHERE wallet_address = ? AND instance_id = ? "
+    "AND instance_sequence = ? AND event_id <> ?"};
 // An answer may name any event. What is kept of one is replaced only by an answer about that event.
 const Statement keep_rejection{
     "INSERT INTO contributor_quarantined_rejections(event_id, wallet_address, instance_id, "
@@ -29,6 +33,24 @@ const Statement quarantine_events{
     "UPDATE contributor_event_outbox SET state = 'quarantined', quarantine_code = ? "
     "WHERE event_id IN (SELECT event_id FROM contributor_events WHERE wallet_address = ? "
     "AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
+
+struct Kept {
+  Object event_id;
+  Object bytes;
+};
+
+// Nothing when no database could keep it: behind a rejection without trust, an item may hold
+// anything. No event has such an id, and no signature covers such a text.
+std::optional<Kept> to_keep(Ref item) {
+  const Object given = item.item_or("event_id"_n, None);
+  return attempt({PyExc_ValueError, PyExc_RecursionError}, [&]() -> Kept {
+    const Kept kept{given.truth() ? to_text(given) : Object{""_n}, canonical_json_bytes(item)};
+    const std::string_view id = utf8(kept.event_id);
+    if (id.size() > 256 || id.find('\0') != id.npos)
+      raise(PyExc_ValueError, "no event has this id");
+    return kept;
+  });
+}
 
 }  // namespace
 
@@ -49,11 +71,12 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
     sql.execute(quarantine_part, reason, wallet, instance, root_lo, root_hi, part_lo, part_hi);
     for (const Object& item : iterate(items)) {
       if (!is_text(item.item_or("delivery_status"_n, None), "signed_rejected")) continue;
-      const Object event_id = item.item_or("event_id"_n, None);
-      const Object bytes = canonical_json_bytes(item);
-      sql.execute(keep_rejection, event_id.truth() ? to_text(event_id) : Object{""_n}, wallet,
-                  instance, to_int(item.item_or("instance_sequence"_n, None)), root_lo, root_hi,
-                  part_lo, part_hi, bytes, sha256_hex(bytes), reason, utc_now());
+      const Object sequence = to_int(item.item_or("instance_sequence"_n, None));
+      const auto kept = to_keep(item);
+      if (!kept) continue;
+      sql.execute(forget_former, wallet, instance, sequence, kept->event_id);
+      sql.execute(keep_rejection, kept->event_id, wallet, instance, sequence, root_lo, root_hi,
+                  part_lo, part_hi, kept->bytes, sha256_hex(kept->bytes), reason, utc_now());
     }
     sql.execute(quarantine_events, reason, wallet, instance, part_lo, part_hi);
   });

@@ -1,5 +1,5 @@
-// What was set aside for want of trust goes on when the keys have changed: a kept rejection that
-// verifies now, and every part that nothing but a new answer of the service can settle.
+// Whatever was set aside goes on when keys are installed: one wrong answer, however it came about,
+// must not stop a lane for good.
 
 #include "delivery_status/parts.hpp"
 #include "limits.hpp"
@@ -16,8 +16,10 @@ const Statement forget_settled{
     "FROM contributor_compaction_watermarks AS lane "
     "WHERE lane.wallet_address = kept.wallet_address AND lane.instance_id = kept.instance_id "
     "AND lane.confirmed_sequence >= kept.instance_sequence)"};
+// An item beyond this size holds a proof that is too long to be believed.
 const Statement list_kept{
     "SELECT event_id FROM contributor_quarantined_rejections "
+    "WHERE LENGTH(canonical_status_item_bytes) <= 65536 "
     "ORDER BY wallet_address, instance_id, instance_sequence"};
 const Statement read_kept{
     "SELECT event_id, wallet_address, instance_id, instance_sequence, root_sequence_start, "
@@ -57,8 +59,6 @@ struct Part {
   Object root_hi;
   Object lo;
   Object hi;
-
-  Object key() const { return make_tuple(wallet, instance, root_lo, root_hi, lo, hi); }
 };
 
 struct KeptRejection {
@@ -173,61 +173,27 @@ Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
   return count_rows(sql, count_kept_rejections);
 }};
 
-// --- parts that wait for nothing --------------------------------------------------------
+// --- parts to ask about again -----------------------------------------------------------
 
-const Statement find_unblocked_parts{
-    "SELECT wallet_address, instance_id, root_sequence_start, root_sequence_end, sequence_start, "
-    "sequence_end, last_error_code FROM contributor_status_range_work AS work "
-    "WHERE state = 'quarantined' AND last_error_code IN ('rejection_trust_unavailable', "
-    "'rejection_trust_changed_before_compaction') AND NOT EXISTS (SELECT 1 "
+// In a lane with a trust block they would only be set aside again.
+const Statement reopen_parts{
+    "UPDATE contributor_status_range_work SET state = 'pending', last_error_code = NULL "
+    "WHERE state = 'quarantined' AND NOT EXISTS (SELECT 1 "
     "FROM contributor_rejection_trust_blocks AS block "
-    "WHERE block.wallet_address = work.wallet_address AND block.instance_id = work.instance_id)"};
-const Statement read_all_kept{
-    "SELECT event_id, wallet_address, instance_id, instance_sequence, root_sequence_start, "
-    "root_sequence_end, range_sequence_start, range_sequence_end, canonical_status_item_bytes, "
-    "status_item_sha256, quarantine_code FROM contributor_quarantined_rejections"};
+    "WHERE block.wallet_address = contributor_status_range_work.wallet_address "
+    "AND block.instance_id = contributor_status_range_work.instance_id)"};
+// Their events, but not those that the uploader itself has set aside. What the service never took
+// is uploaded again.
 const Statement reopen_events{
-    "UPDATE contributor_event_outbox SET state = 'queued_waiting_resolution', "
+    "UPDATE contributor_event_outbox SET state = CASE WHEN next_status_poll_at_utc IS NULL "
+    "THEN 'pending' ELSE 'queued_waiting_resolution' END, "
     "quarantine_code = NULL, last_error_code = NULL WHERE state = 'quarantined' "
-    "AND quarantine_code = ? AND event_id IN (SELECT event_id FROM contributor_events "
-    "WHERE wallet_address = ? AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
-
-Object revoked_key_ids(Ref cursor, Ref dialect) {
-  const Object ids = make_set();
-  for (const Object& key : iterate(latest_manifest_keys(cursor, dialect)))
-    if (is_text(key.attr("state"_n), "revoked")) insert(ids, key.attr("key_id"_n));
-  return ids;
-}
-
-// Whether a later list of keys may make a kept rejection trustworthy as it is. One that is signed
-// with a revoked key needs an attestation, which only a new answer brings.
-bool may_recover(const KeptRejection& kept, Ref revoked) {
-  return !attempt({PyExc_ValueError, PyExc_KeyError, PyExc_TypeError, PyExc_RecursionError}, [&] {
-    const Object receipt =
-        strict_json_object(kept.bytes).item("rejection_proof"_n).item("receipt"_n);
-    return revoked.contains(receipt.item("signing_key_id"_n));
-  }).value_or(false);
-}
-
-// The next answer is checked like any other, so that this trusts nothing.
-void reopen_stranded_parts(const Sql& sql, Ref cursor, Ref dialect) {
-  const Object parts = sql.all(find_unblocked_parts);
-  if (parts.size() == 0) return;
-  const Object revoked = revoked_key_ids(cursor, dialect);
-  const Object waiting = make_set();
-  for (const Object& row : iterate(sql.all(read_all_kept)))
-    if (const KeptRejection kept{row}; may_recover(kept, revoked)) insert(waiting, kept.part.key());
-
-  for (const Object& row : iterate(parts)) {
-    const auto [wallet, instance, root_lo, root_hi, lo, hi, code] = columns(
-        row, {"wallet_address"_n, "instance_id"_n, "root_sequence_start"_n, "root_sequence_end"_n,
-              "sequence_start"_n, "sequence_end"_n, "last_error_code"_n});
-    const Part part{wallet, instance, root_lo, root_hi, lo, hi};
-    if (waiting.contains(part.key())) continue;
-    sql.execute(reopen_part, wallet, instance, root_lo, root_hi, lo, hi, code);
-    sql.execute(reopen_events, code, wallet, instance, lo, hi);
-  }
-}
+    "AND quarantine_code IN ('rejection_trust_unavailable', "
+    "'rejection_trust_changed_before_compaction', 'invalid_terminal_evidence') "
+    "AND NOT EXISTS (SELECT 1 FROM contributor_events AS event "
+    "JOIN contributor_rejection_trust_blocks AS block "
+    "ON block.wallet_address = event.wallet_address AND block.instance_id = event.instance_id "
+    "WHERE event.event_id = contributor_event_outbox.event_id)"};
 
 }  // namespace
 
@@ -237,7 +203,9 @@ Object resume_quarantined_parts(Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};
   sql.execute(forget_settled);
   const Object kept = recover_quarantined_full_rejections(cursor, dialect);
-  reopen_stranded_parts(sql, cursor, dialect);
+  // The next answers are checked like any others, so that this trusts nothing.
+  sql.execute(reopen_parts);
+  sql.execute(reopen_events);
   return kept;
 }
 
