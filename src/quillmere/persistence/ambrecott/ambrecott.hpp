@@ -1,11 +1,13 @@
 // What the files of this module share: the functions that they reach by name, and how they refuse.
 #pragma once
 
+#include "digest.hpp"
 #include "host/host.hpp"
 
 namespace ambrecott {
 
 using namespace host;
+using text_forms::sha256_hex;
 
 // Every refusal is this one error, with a fixed message.
 template <class... A>
@@ -79,18 +81,12 @@ SignedClaims read_attestation(Ref attestation);
 // manifests.cpp
 enum class KeyState { active, retired, revoked };  // a key only moves on in this order
 std::optional<KeyState> key_state(Ref value);
-inline constexpr int most_manifest_keys = 256;
-// What a manifest says of one key, checked; no key may be among those `seen` in the manifest.
-Object parse_manifest_key(Ref entry, Ref seen);
-void check_root_signature(Ref manifest, Ref signature);
 void verify_signature(Ref public_key, Ref signature, Ref message);
 extern Function<Object(Ref)> parse_manifest;
 extern Function<Object(Ref, Ref)> verify_release_manifest;
 extern Function<Object(Ref, Ref)> trust_key_from_manifest;
 
 // trust_chain.cpp
-Object sha256_hex(Ref bytes);
-void check_transition(Ref key, Ref entry);  // from a TrustKey to its entry in the next manifest
 extern Function<void(Ref, Ref)> validate_manifest_transitions;
 extern Function<Object(Ref, Ref)> build_trust_snapshot;
 

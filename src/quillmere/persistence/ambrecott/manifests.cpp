@@ -5,45 +5,7 @@
 namespace ambrecott {
 namespace {
 
-Object parse_keys(Ref entries) {
-  if (!PyList_Check(entries.get()) || entries.size() < 1 || entries.size() > most_manifest_keys)
-    refuse("manifest keys must be a bounded non-empty list");
-  const Object keys = make_list();
-  const Object seen = make_set();
-  bool any_revoked = false;
-  bool any_active = false;
-  for (const Object& entry : iterate(entries)) {
-    const Object key = parse_manifest_key(entry, seen);
-    const auto state = key_state(key.item("state"_n));
-    any_revoked |= state == KeyState::revoked;
-    any_active |= state == KeyState::active;
-    append(keys, key);
-  }
-  if (any_revoked && !any_active)
-    refuse("a manifest with revoked keys requires a current active key");
-  return keys;
-}
-
-Object text_or_none(Ref key, Ref name) {
-  const Object value = key.item_or(name, None);
-  return value.is_none() ? value : to_text(value);
-}
-
-}  // namespace
-
-std::optional<KeyState> key_state(Ref value) {
-  if (is_text(value, "active")) return KeyState::active;
-  if (is_text(value, "retired")) return KeyState::retired;
-  if (is_text(value, "revoked")) return KeyState::revoked;
-  return std::nullopt;
-}
-
-void verify_signature(Ref public_key, Ref signature, Ref message) {
-  bound("Ed25519PublicKey"_n)
-      .call("from_public_bytes"_n, public_key)
-      .call("verify"_n, signature, message);
-}
-
+// What a manifest says of one key, checked; no key may be among those `seen` in the manifest.
 Object parse_manifest_key(Ref entry, Ref seen) {
   if (!is_mapping(entry)) refuse("manifest key must be an object");
   const Object state = entry.item_or("state"_n, None);
@@ -81,6 +43,47 @@ Object parse_manifest_key(Ref entry, Ref seen) {
   return key;
 }
 
+constexpr int most_keys = 256;
+
+Object parse_keys(Ref entries) {
+  if (!PyList_Check(entries.get()) || entries.size() < 1 || entries.size() > most_keys)
+    refuse("manifest keys must be a bounded non-empty list");
+  const Object keys = make_list();
+  const Object seen = make_set();
+  bool any_revoked = false;
+  bool any_active = false;
+  for (const Object& entry : iterate(entries)) {
+    const Object key = parse_manifest_key(entry, seen);
+    const auto state = key_state(key.item("state"_n));
+    any_revoked |= state == KeyState::revoked;
+    any_active |= state == KeyState::active;
+    append(keys, key);
+  }
+  if (any_revoked && !any_active)
+    refuse("a manifest with revoked keys requires a current active key");
+  return keys;
+}
+
+Object text_or_none(Ref key, Ref name) {
+  const Object value = key.item_or(name, None);
+  return value.is_none() ? value : to_text(value);
+}
+
+}  // namespace
+
+std::optional<KeyState> key_state(Ref value) {
+  if (is_text(value, "active")) return KeyState::active;
+  if (is_text(value, "retired")) return KeyState::retired;
+  if (is_text(value, "revoked")) return KeyState::revoked;
+  return std::nullopt;
+}
+
+void verify_signature(Ref public_key, Ref signature, Ref message) {
+  bound("Ed25519PublicKey"_n)
+      .call("from_public_bytes"_n, public_key)
+      .call("verify"_n, signature, message);
+}
+
 Function<Object(Ref)> parse_manifest{"parse_manifest(canonical_bytes: bytes) -> dict[str, Any]",
                                      [](Ref canonical_bytes) {
   const Object manifest = read_canonical_object(canonical_bytes, max_manifest_bytes.get(),
@@ -93,26 +96,22 @@ Function<Object(Ref)> parse_manifest{"parse_manifest(canonical_bytes: bytes) -> 
                    "keys"_k = parse_keys(manifest.item("keys"_n)));
 }};
 
-void check_root_signature(Ref manifest, Ref signature) {
-  if (!is_signature(signature)) refuse("root signature must be 64 bytes");
+Function<Object(Ref, Ref)> verify_release_manifest{
+    "verify_release_manifest(canonical_manifest_bytes: bytes, root_signature: bytes) "
+    "-> dict[str, Any]",
+    [](Ref canonical_manifest_bytes, Ref root_signature) {
+  if (!is_signature(root_signature)) refuse("root signature must be 64 bytes");
   const Object root = decode_b64url(bound("RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL"_n),
                                     "release-pinned receipt root"_n);
   if (root.size() != 32) refuse("release-pinned Ed25519 root public key is invalid");
   try {
-    verify_signature(root, signature, manifest);
+    verify_signature(root, root_signature, canonical_manifest_bytes);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(make_tuple(bound("InvalidSignature"_n), PyExc_TypeError, PyExc_ValueError)))
       error.rethrow();
     refuse_because(error, "receipt trust manifest signature is invalid");
   }
-}
-
-Function<Object(Ref, Ref)> verify_release_manifest{
-    "verify_release_manifest(canonical_manifest_bytes: bytes, root_signature: bytes) "
-    "-> dict[str, Any]",
-    [](Ref canonical_manifest_bytes, Ref root_signature) {
-  check_root_signature(canonical_manifest_bytes, root_signature);
   return parse_manifest(canonical_manifest_bytes);
 }};
 

@@ -4,10 +4,11 @@
 // not learn of a revocation that is withheld, and receipts of that key still pass.
 
 #include "ambrecott.hpp"
-#include "key_list.hpp"
 
 namespace ambrecott {
+namespace {
 
+// From a key to its entry in the next manifest.
 void check_transition(Ref key, Ref entry) {
   const auto keeps = [key, entry](Ref name) { return entry.item(name).equals(key.attr(name)); };
   if (!keeps("algorithm"_n) || !keeps("public_key"_n) || !keeps("not_before_utc"_n) ||
@@ -25,8 +26,6 @@ void check_transition(Ref key, Ref entry) {
       refuse("receipt trust manifest changed immutable revocation binding");
 }
 
-namespace {
-
 // Refuses a chain that ends before the one that the caller has seen, or beside it.
 void check_progress(Ref current, Ref checkpoint) {
   if (checkpoint.is_none()) return;
@@ -38,30 +37,21 @@ void check_progress(Ref current, Ref checkpoint) {
     refuse("receipt trust snapshot rolled back below its durable checkpoint");
 }
 
-// Whether nothing is replaced of what a `KeyList` stands for.
-bool may_follow_directly() {
-  return all_own(verify_release_manifest, parse_manifest, validate_manifest_transitions,
-                 trust_key_from_manifest, strict_json_object, canonical_json_bytes, bounded_utf8,
-                 bounded_ascii, lower_hash, positive_uint64, canonical_utc, decode_b64url);
-}
-
 // The trust view, manifest by manifest.
 class Chain {
  public:
-  void add(Ref manifest, Ref signature) {
+  void add(Ref evidence) {
+    const Object bytes = evidence.attr("canonical_manifest_bytes"_n);
+    const Object manifest = verify_release_manifest(bytes, evidence.attr("root_signature"_n));
     const Object version = to_object(++version_);
-    const Object former_keys = std::exchange(latest_keys_, make_dict());
-    if (!direct_) {
-      add_by_steps(verify_release_manifest(manifest, signature), version, former_keys);
-    } else {
-      check_root_signature(manifest, signature);
-      if (!add_directly(manifest, version)) {
-        add_by_steps(parse_manifest(manifest), version, former_keys);
-        list_.emplace();
-        if (!list_->follow(characters(manifest), version, digest_)) list_.reset();
-      }
-    }
-    digest_ = sha256_hex(manifest);
+    if (!manifest.item("manifest_version"_n).equals(version) ||
+        !manifest.item("previous_manifest_sha256"_n).equals(digest_))
+      refuse("receipt trust manifest is rollback, skipped, or detached");
+    const Object entries = manifest.item("keys"_n);
+    validate_manifest_transitions(to_tuple(latest_keys_.call("values"_n)), entries);
+    latest_keys_ = make_dict();
+    for (const Object& entry : iterate(entries)) enter(trust_key_from_manifest(entry, version));
+    digest_ = sha256_hex(bytes);
   }
 
   Object checkpoint() const { return trust_checkpoint(version_, digest_); }
@@ -71,48 +61,22 @@ class Chain {
   }
 
  private:
-  bool add_directly(Ref manifest, Ref version) {
-    if (!list_ || !PyBytes_Check(manifest.get()) ||
-        !list_->follow(characters(manifest), version, digest_))
-      return false;
-    for (const ListedKey& key : list_->keys())
-      enter(key.record(version), key.key_id, version, key.state == KeyState::revoked);
-    return true;
-  }
-
-  void add_by_steps(Ref manifest, Ref version, Ref former_keys) {
-    if (!manifest.item("manifest_version"_n).equals(version) ||
-        !manifest.item("previous_manifest_sha256"_n).equals(digest_))
-      refuse("receipt trust manifest is rollback, skipped, or detached");
-    const Object entries = manifest.item("keys"_n);
-    validate_manifest_transitions(to_tuple(former_keys.call("values"_n)), entries);
-    for (const Object& entry : iterate(entries)) {
-      const Object key = trust_key_from_manifest(entry, version);
-      enter(key, key.attr("key_id"_n), version, is_text(key.attr("state"_n), "revoked"));
-    }
-  }
-
-  void enter(Ref key, Ref key_id, Ref version, bool revoked) {
+  void enter(Ref key) {
+    const Object key_id = key.attr("key_id"_n);
     latest_keys_.set_item(key_id, key);
-    keys_by_version_.set_item(make_tuple(version, key_id), key);
-    if (revoked && !revocation_transitions_.contains(key_id))
+    keys_by_version_.set_item(make_tuple(version_, key_id), key);
+    if (is_text(key.attr("state"_n), "revoked") && !revocation_transitions_.contains(key_id))
       revocation_transitions_.set_item(key_id, key);
   }
 
   long long version_ = 0;
   Object digest_ = None;
-  const bool direct_ = may_follow_directly();
-  std::optional<KeyList> list_ = KeyList{};  // of the last manifest, when that could be followed
   Object latest_keys_ = make_dict();
   Object keys_by_version_ = make_dict();
   Object revocation_transitions_ = make_dict();
 };
 
 }  // namespace
-
-Object sha256_hex(Ref bytes) {
-  return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
-}
 
 Function<void(Ref, Ref)> validate_manifest_transitions{
     "validate_manifest_transitions(prior_keys: Sequence[TrustKey], "
@@ -138,7 +102,7 @@ Function<Object(Ref, Ref)> build_trust_snapshot{
   for (const Object& item : iterate(evidence)) {
     if (!item.isinstance(manifest_evidence.type()))
       refuse("receipt trust evidence type is invalid");
-    chain.add(item.attr("canonical_manifest_bytes"_n), item.attr("root_signature"_n));
+    chain.add(item);
   }
   const Object reached = chain.checkpoint();
   check_progress(reached, checkpoint);

@@ -71,10 +71,6 @@ Function<Object()> utc_now{"_utc_now() -> str", [] {
       .call("replace"_n, "+00:00", "Z");
 }};
 
-Object sha256_hex(Ref bytes) {
-  return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
-}
-
 Object to_bytes(Ref value) {
   if (PyBytes_CheckExact(value.get())) return value;
   return Object::take(PyBytes_FromObject(Object::take(PyMemoryView_FromObject(value.get())).get()));

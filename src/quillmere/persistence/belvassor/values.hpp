@@ -2,11 +2,13 @@
 // clock.
 #pragma once
 
+#include "digest.hpp"
 #include "host/host.hpp"
 
 namespace belvassor {
 
 using namespace host;
+using text_forms::sha256_hex;
 
 // These refuse with a plain ValueError.
 extern Function<Object(Ref)> normalized_wallet;
@@ -26,7 +28,6 @@ Object optional_utc(Ref value, Ref field);  // None stays None
 
 extern Function<Object()> utc_now;  // with a fraction only when there is one
 
-Object sha256_hex(Ref bytes);
 Object to_bytes(Ref value);  // a copy of what is like bytes; a TypeError for anything else
 bool is_hash(Ref value);     // 64 lower-case hexadecimal digits
 
