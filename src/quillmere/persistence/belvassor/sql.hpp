@@ -100,8 +100,8 @@ class Sql {
   Object one(const Query& query, RowLock lock = RowLock::none) const {
     return fetchone(cursor_, query.in(dialect_, lock), query.values());
   }
-  Object all(const Query& query) const {
-    return fetchall(cursor_, query.in(dialect_, RowLock::none), query.values());
+  Object all(const Query& query, RowLock lock = RowLock::none) const {
+    return fetchall(cursor_, query.in(dialect_, lock), query.values());
   }
 
   // Changes exactly one row, or fails with this conflict.

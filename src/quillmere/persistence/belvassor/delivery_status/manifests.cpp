@@ -13,17 +13,9 @@ const Statement find_latest{
     "SELECT manifest_version, manifest_sha256 FROM ambrecott_manifests "
     "ORDER BY manifest_version DESC LIMIT 1",
     RowLock::for_update};
-const Statement find_keys{
-    "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
-    "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "
-    "FROM ambrecott_keys WHERE manifest_version = ? ORDER BY key_id"};
 const Statement insert_manifest{
     "INSERT INTO ambrecott_manifests(manifest_version, previous_manifest_sha256, manifest_sha256, "
     "canonical_manifest_bytes, root_signature) VALUES (?, ?, ?, ?, ?)"};
-const Statement insert_key{
-    "INSERT INTO ambrecott_keys(manifest_version, key_id, algorithm, state, public_key, "
-    "not_before_utc, not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256) "
-    "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"};
 
 [[noreturn]] void refuse_manifest(const char* message) {
   fail("RejectionTrustManifestError"_n, message);
@@ -74,12 +66,17 @@ Function<Object(Ref)> parse_manifest{
 void append_to_chain(const Sql& sql, const SignedManifest& given) {
   sql.execute(insert_manifest, given.version(), given.manifest.item("previous_manifest_sha256"_n),
               given.digest, given.bytes, given.signature);
-  for (const Object& key : iterate(given.manifest.item("keys"_n)))
-    sql.execute(insert_key, given.version(), key.item("key_id"_n), key.item("algorithm"_n),
-                key.item("state"_n), key.item("public_key"_n), key.item("not_before_utc"_n),
-                key.item("not_after_utc"_n), key.item_or("revoked_at_utc"_n, None),
-                key.item_or("revocation_reason"_n, None),
-                key.item_or("revocation_entry_sha256"_n, None));
+  for (const Object& key : iterate(given.manifest.item("keys"_n))) {
+    Query insert{"INSERT INTO ambrecott_keys("};
+    insert.add(key_columns);
+    insert.add(") VALUES ");
+    insert.add_list(make_tuple(
+        given.version(), key.item("key_id"_n), key.item("algorithm"_n), key.item("state"_n),
+        key.item("public_key"_n), key.item("not_before_utc"_n), key.item("not_after_utc"_n),
+        key.item_or("revoked_at_utc"_n, None), key.item_or("revocation_reason"_n, None),
+        key.item_or("revocation_entry_sha256"_n, None)));
+    sql.execute(insert);
+  }
 }
 
 Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
@@ -114,8 +111,8 @@ Function<Object(Ref, Ref)> latest_manifest_keys{
   const Object keys = make_list();
   if (const Object latest = sql.one(find_latest_version); !latest.is_none()) {
     const Object version = to_int(row_value(latest, "manifest_version"_n, to_object(0)));
-    for (const Object& row : iterate(sql.all(find_keys, version)))
-      append(keys, trust_key_from_row(row));
+    const Query query = stored_keys("WHERE manifest_version = ? ORDER BY key_id", version);
+    for (const Object& row : iterate(sql.all(query))) append(keys, trust_key_from_row(row));
   }
   return to_tuple(keys);
 }};

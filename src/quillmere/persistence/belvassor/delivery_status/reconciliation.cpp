@@ -9,17 +9,6 @@
 namespace belvassor {
 namespace {
 
-const Statement read_proofs{
-    "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
-    "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
-    "canonical_proof_bytes FROM contributor_rejection_proofs "
-    "ORDER BY wallet_address, instance_id, instance_sequence"};
-const Statement find_proofs{
-    "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
-    "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
-    "canonical_proof_bytes FROM contributor_rejection_proofs WHERE event_id = ? "
-    "ORDER BY instance_sequence",
-    RowLock::for_update};
 const Statement distrust_proof{
     "UPDATE contributor_rejection_proofs SET trust_state = 'quarantined', quarantine_code = ? "
     "WHERE event_id = ? AND instance_sequence = ?"};
@@ -41,6 +30,16 @@ const Statement insert_block{
     "INSERT INTO contributor_rejection_trust_blocks(wallet_address, instance_id, "
     "earliest_quarantined_sequence, event_id, quarantine_code, manifest_version, updated_at_utc) "
     "VALUES (?, ?, ?, ?, ?, ?, ?)"};
+
+template <class... V>
+Query stored_proofs(std::string_view condition, const V&... values) {
+  Query query{
+      "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
+      "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
+      "canonical_proof_bytes FROM contributor_rejection_proofs "};
+  query.add(condition, values...);
+  return query;
+}
 
 Object event_id_of(Ref row) { return to_text(row_value(row, "event_id"_n, to_object(0))); }
 Object sequence_of(Ref row) { return to_int(row_value(row, "instance_sequence"_n, to_object(3))); }
@@ -94,7 +93,8 @@ Object choose_proof(Ref rows, Ref attestation) {
 void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect) {
   lock_receipt_trust_authority(cursor, dialect);
   const Sql sql{cursor, dialect};
-  const Object row = choose_proof(sql.all(find_proofs, event_id), attestation);
+  const Query query = stored_proofs("WHERE event_id = ? ORDER BY instance_sequence", event_id);
+  const Object row = choose_proof(sql.all(query, RowLock::for_update), attestation);
   const Object proof = stored_proof(row);
   proof.set_item("replacement_attestation"_n, Ref{&PyDict_Type}(attestation));
   verify_signed_rejection_proof(proof, proof_local_binding(row), trust_view(cursor, dialect));
@@ -113,7 +113,8 @@ Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
     "-> tuple[int, int]",
     [](Ref cursor, Ref dialect, Ref manifest_version) {
   const Sql sql{cursor, dialect};
-  const Object rows = sql.all(read_proofs);
+  const Object rows =
+      sql.all(stored_proofs("ORDER BY wallet_address, instance_id, instance_sequence"));
   const Object view = trust_view(cursor, dialect);
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);

@@ -10,15 +10,6 @@
 namespace belvassor {
 namespace {
 
-const Statement find_key{
-    "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
-    "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "
-    "FROM ambrecott_keys WHERE manifest_version = ? AND key_id = ?"};
-const Statement find_revocation{
-    "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc, "
-    "not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256 "
-    "FROM ambrecott_keys WHERE key_id = ? AND state = 'revoked' "
-    "ORDER BY manifest_version ASC LIMIT 1"};
 const Statement count_quarantined_proofs{
     "SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
 
@@ -37,11 +28,13 @@ constexpr auto read_latest_version = [](Ref cursor, Ref dialect) -> Object {
 
 constexpr auto read_key = [](Ref manifest_version, Ref key_id, Ref cursor, Ref dialect) -> Object {
   if (!can_be_stored(manifest_version, key_id, dialect)) return None;
-  return Sql{cursor, dialect}.one(find_key, manifest_version, key_id);
+  return Sql{cursor, dialect}.one(
+      stored_keys("WHERE manifest_version = ? AND key_id = ?", manifest_version, key_id));
 };
 
 constexpr auto read_revocation = [](Ref key_id, Ref cursor, Ref dialect) -> Object {
-  return Sql{cursor, dialect}.one(find_revocation, key_id);
+  return Sql{cursor, dialect}.one(stored_keys(
+      "WHERE key_id = ? AND state = 'revoked' ORDER BY manifest_version ASC LIMIT 1", key_id));
 };
 
 // --- what the rows say ------------------------------------------------------------------
