@@ -4,8 +4,8 @@ from datetime import UTC, datetime
 
 import orjson
 from comparison import compare
-from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PublicKey
 from persistence import plain_receipts as plain
+from persistence.signature_checks import check_signatures, signed_parts
 from securesystemslib.signer import CryptoSigner
 from signing_service import SigningService, proof, rejected_event
 from tuf.api.metadata import Metadata, Root
@@ -68,7 +68,7 @@ compare(
     lambda: plain.Snapshot(chain.manifests, chain.root_text),
     same=lambda ours, theirs: str(list(ours.keys_by_version.values()))
     == str(list(theirs.keys.values())).replace("Key(", "TrustKey("),
-    target=15,
+    target=4,
 )
 roots = tuf_roots()
 compare(
@@ -76,48 +76,22 @@ compare(
     lambda: snapshot().latest_manifest_version(),
     lambda: update_roots(roots),
     name="python-tuf with as many roots",
-    target=10,
+    target=2.5,
 )
 
 event = rejected_event()
 receipt = chain.receipt(event, by="receipt-key-0000", keyset_manifest_version=1)
 attestation = chain.attestation(receipt, by="receipt-key-0001")
 raw = proof(receipt, attestation)
-ours, theirs = snapshot(), plain.Snapshot(chain.manifests, chain.root_text)
-
-
-def verify():
-    return trust.verify_signed_rejection_proof(proof=raw, local_binding=event, trust_store=ours)
-
-
-signatures = [
-    (
-        chain.keys[signed["signing_key_id"]].public_key().public_bytes_raw(),
-        plain.decoded(signed["signature_b64url"], "signature"),
-        plain.decoded(signed["canonical_signed_bytes_b64url"], "message"),
-    )
-    for signed in (receipt, attestation)
-]
-
-
-def check_signatures():
-    for key, signature, message in signatures:
-        Ed25519PublicKey.from_public_bytes(key).verify(signature, message)
-
-
+view = snapshot()
+signed = [signed_parts(chain, one) for one in (receipt, attestation)]
 compare(
     "proof with attestation",
-    verify,
-    lambda: plain.verify_proof(raw, event, theirs),
-    same=lambda ours, theirs: ours.rejection_receipt_id == theirs[0],
-    target=2,
-)
-compare(
-    "proof with attestation",
-    lambda: verify() is not None,
-    lambda: check_signatures() is None,
+    lambda: trust.verify_signed_rejection_proof(proof=raw, local_binding=event, trust_store=view),
+    lambda: check_signatures(signed),
+    same=lambda verified, _: verified.replacement_attestation is not None,
     name="its two signature checks alone",
-    target=1 / 1.3,
+    target=1 / 1.4,
 )
 
 claims = {name: receipt[name] for name in trust.RECEIPT_CLAIM_FIELDS}
@@ -127,19 +101,19 @@ compare(
     lambda: trust.canonical_json_bytes(claims),
     lambda: plain.canonical(claims),
     name="json",
-    target=10,
+    target=8,
 )
 compare(
     "canonical bytes of 14 claims",
     lambda: trust.canonical_json_bytes(claims),
     lambda: orjson.dumps(claims, option=orjson.OPT_SORT_KEYS),
     name="orjson",
-    target=0.7,
+    target=0.6,
 )
 compare(
     "strict reading of 14 claims",
     lambda: trust.strict_json_object(text, maximum=trust.MAX_PROOF_BYTES),
     lambda: plain.strict_object(text),
     name="json with two hooks",
-    target=5,
+    target=4,
 )

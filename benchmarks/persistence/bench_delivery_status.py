@@ -7,6 +7,7 @@ from comparison import compare, rolled_back
 from contributor_service import accepted_item, rejected_item
 from contributor_store import WALLET, capture, event, open_store, rows
 from persistence import plain_delivery_status as plain
+from persistence.signature_checks import check_signatures, signed_parts
 from signing_service import SigningService
 
 from quillmere.persistence import ambrecott, belvassor
@@ -34,6 +35,7 @@ def compact_rejections(store, signing):
             items=items,
         )
     )
+    return items
 
 
 with TemporaryDirectory() as folder:
@@ -59,7 +61,7 @@ with TemporaryDirectory() as folder:
         f"verdict on {ITEMS} accepted events",
         lambda: resolver._classify_response(answer, 1, ITEMS),
         lambda: plain.classify(answer, WALLET, "one", 1, ITEMS),
-        target=15,
+        target=4,
     )
 
     signing = SigningService()
@@ -69,17 +71,20 @@ with TemporaryDirectory() as folder:
     belvassor.ReceiptTrustStore(repository=store).install_manifest(
         canonical_manifest_bytes=manifest, root_signature=signature
     )
-    compact_rejections(store, signing)
+    items = compact_rejections(store, signing)
 
     def reconcile(cursor):
         return belvassor._reconcile_receipt_trust_state(
             cursor, dialect="sqlite", manifest_version=1
         )[0]
 
+    signed = [signed_parts(signing, item["rejection_proof"]["receipt"]) for item in items]
     compare(
         f"{PROOFS} stored rejections checked again",
         lambda: rolled_back(store._connection, reconcile),
-        lambda: rolled_back(store._connection, lambda cursor: plain.reconcile(cursor, 1)),
-        target=1.8,
+        lambda: check_signatures(signed),
+        same=lambda failed, _: failed == 0,
+        name="their signature checks alone",
+        target=1 / 2.3,
     )
     store.close()

@@ -1,6 +1,4 @@
-"""Judging the service's answers, and stored proofs after a change of keys, in plain Python."""
-
-from datetime import UTC, datetime
+"""Judging the service's answers in plain Python."""
 
 from persistence import plain_receipts as plain
 
@@ -14,27 +12,6 @@ ITEM = {
     "delivery_status",
 }
 ACCEPTED = ITEM | {"resolution_id", "resolved_at_utc", "canonical_generation"}
-MANIFEST_VERSION = (
-    "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"
-)
-KEY = (
-    "SELECT manifest_version, key_id, algorithm, state, public_key, not_before_utc,"
-    " not_after_utc, revoked_at_utc, revocation_reason, revocation_entry_sha256"
-    " FROM ambrecott_keys WHERE manifest_version = ? AND key_id = ?"
-)
-PROOFS = (
-    f"SELECT {', '.join(plain.BINDING)}, canonical_proof_bytes FROM contributor_rejection_proofs"
-    " ORDER BY wallet_address, instance_id, instance_sequence"
-)
-TRUST = (
-    "UPDATE contributor_rejection_proofs SET trust_state = 'verified', quarantine_code = NULL,"
-    " verified_manifest_version = ?, verified_at_utc = ?"
-    " WHERE event_id = ? AND instance_sequence = ?"
-)
-DISTRUST = (
-    "UPDATE contributor_rejection_proofs SET trust_state = 'quarantined', quarantine_code = ?"
-    " WHERE event_id = ? AND instance_sequence = ?"
-)
 
 
 def is_accepted(item, instance):
@@ -74,37 +51,3 @@ def classify(response, wallet, instance, first, last):
         if item.get("delivery_status") != "canonically_accepted" or not is_accepted(item, instance):
             return "invalid", ()
     return "terminal", tuple(items)
-
-
-class Chain:
-    """The stored manifests, as a check of signatures asks for them."""
-
-    def __init__(self, cursor):
-        self.cursor = cursor
-
-    def key_at(self, version, key_id):
-        row = self.cursor.execute(KEY, (version, key_id)).fetchone()
-        plain.require(row is not None, "receipt signing key is unknown in the claimed manifest")
-        return plain.Key(*row)
-
-    def latest_key(self, key_id):
-        return self.key_at(self.cursor.execute(MANIFEST_VERSION).fetchone()[0], key_id)
-
-
-def reconcile(cursor, version):
-    """Checks every stored proof again; returns how many fail."""
-    chain = Chain(cursor)
-    failed = 0
-    for row in cursor.execute(PROOFS).fetchall():
-        binding = dict(zip(plain.BINDING, row, strict=False))
-        place = binding["event_id"], binding["instance_sequence"]
-        try:
-            plain.verify_proof(row[-1], binding, chain)
-        except ValueError:
-            failed += 1
-            code = "receipt_key_revoked_without_current_attestation"
-            cursor.execute(DISTRUST, (code, *place))
-        else:
-            now = datetime.now(UTC).isoformat().replace("+00:00", "Z")
-            cursor.execute(TRUST, (version, now, *place))
-    return failed

@@ -1,14 +1,14 @@
-"""The receipt trust contract as a plain Python program.
+"""Reading a chain of key manifests, as a plain Python program.
 
 The benchmark measures the compiled module against it, and the tests compare its answers to
-mutated manifests and proofs.
+mutated manifests.
 """
 
 import base64
 import hashlib
 import json
 import re
-from dataclasses import dataclass, replace
+from dataclasses import dataclass
 from datetime import datetime
 
 from cryptography.exceptions import InvalidSignature
@@ -17,29 +17,11 @@ from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PublicKey
 MAX_BYTES = 32 * 1024
 MAX_DECODED_BYTES = 8 * 1024
 HASH = re.compile(r"[0-9a-f]{64}")
-WALLET = re.compile(r"0x[0-9a-f]{40}")
 ASCII = re.compile(r"[\x20-\x7e]+")
 BASE64URL = re.compile(r"[A-Za-z0-9_-]+")
 UTC = re.compile(r"\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d{1,9})?Z")
 STATES = ("active", "retired", "revoked")
 
-RECEIPT_CLAIMS = (
-    "receipt_protocol_version wallet_address instance_id event_id payload_sha256"
-    " final_envelope_sha256 instance_sequence event_schema_version rejection_code rejected_at_utc"
-    " rejection_receipt_id signing_algorithm signing_key_id keyset_manifest_version"
-).split()
-ATTESTATION_CLAIMS = (
-    "attestation_protocol_version original_receipt_sha256 original_rejection_receipt_id"
-    " original_signing_key_id original_keyset_manifest_version revocation_manifest_version"
-    " revocation_entry_sha256 revocation_reason wallet_address instance_id event_id payload_sha256"
-    " final_envelope_sha256 instance_sequence rejection_code rejection_result issued_at_utc"
-    " signing_algorithm signing_key_id keyset_manifest_version"
-).split()
-BINDING = (
-    "wallet_address instance_id event_id payload_sha256 final_envelope_sha256 instance_sequence"
-    " event_schema_version rejection_code rejection_receipt_id"
-).split()
-SIGNED = {"canonical_signed_bytes_b64url", "signature_b64url"}
 KEY = {"key_id", "algorithm", "state", "public_key_b64url", "not_before_utc", "not_after_utc"}
 IMMUTABLE = ("algorithm", "public_key", "not_before_utc", "not_after_utc")
 REVOCATION = ("revoked_at_utc", "revocation_reason", "revocation_entry_sha256")
@@ -125,12 +107,6 @@ def count(value, name):
     return value
 
 
-def wallet(value, name="wallet_address"):
-    require(isinstance(value, str), "wallet_address must be a string")
-    require(WALLET.fullmatch(value.lower()), "wallet_address is invalid")
-    return value.lower()
-
-
 def instant(value):
     require(
         isinstance(value, str) and UTC.fullmatch(value), "timestamp must be canonical UTC RFC3339"
@@ -166,95 +142,6 @@ def decoded(value, name):
         name + " is not canonical base64url",
     )
     return result
-
-
-def checked(values, rules):
-    for check, names in rules:
-        for name in names.split():
-            values[name] = check(values[name], name)
-    return values
-
-
-def receipt_claims(claims):
-    require(
-        isinstance(claims, dict) and set(claims) == set(RECEIPT_CLAIMS),
-        "receipt claims have unknown members",
-    )
-    require(claims["receipt_protocol_version"] == 1, "unsupported receipt protocol version")
-    claims = checked(
-        dict(claims),
-        [
-            (wallet, "wallet_address"),
-            (utf8, "instance_id event_id rejection_receipt_id signing_key_id"),
-            (sha256, "payload_sha256 final_envelope_sha256"),
-            (count, "instance_sequence keyset_manifest_version"),
-            (ascii_text, "event_schema_version rejection_code signing_algorithm"),
-        ],
-    )
-    require(claims["signing_algorithm"] == "Ed25519", "unsupported receipt signing algorithm")
-    return checked(claims, [(utc, "rejected_at_utc")])
-
-
-def attestation_claims(claims):
-    require(
-        isinstance(claims, dict) and set(claims) == set(ATTESTATION_CLAIMS),
-        "attestation claims have unknown members",
-    )
-    require(claims["attestation_protocol_version"] == 1, "unsupported attestation protocol version")
-    claims = checked(
-        dict(claims),
-        [
-            (
-                sha256,
-                "original_receipt_sha256 revocation_entry_sha256 payload_sha256"
-                " final_envelope_sha256",
-            ),
-            (wallet, "wallet_address"),
-            (
-                utf8,
-                "original_rejection_receipt_id original_signing_key_id revocation_reason"
-                " instance_id event_id signing_key_id",
-            ),
-            (
-                count,
-                "original_keyset_manifest_version revocation_manifest_version instance_sequence"
-                " keyset_manifest_version",
-            ),
-            (ascii_text, "rejection_code rejection_result signing_algorithm"),
-        ],
-    )
-    require(
-        claims["rejection_result"] == "signed_rejected",
-        "replacement result must be signed_rejected",
-    )
-    require(claims["signing_algorithm"] == "Ed25519", "unsupported attestation signing algorithm")
-    return checked(claims, [(utc, "issued_at_utc")])
-
-
-def local_binding(binding):
-    require(
-        isinstance(binding, dict) and set(binding) == set(BINDING),
-        "local rejection binding is not exact",
-    )
-    return checked(
-        dict(binding),
-        [
-            (wallet, "wallet_address"),
-            (utf8, "instance_id event_id rejection_receipt_id"),
-            (sha256, "payload_sha256 final_envelope_sha256"),
-            (count, "instance_sequence"),
-            (ascii_text, "event_schema_version rejection_code"),
-        ],
-    )
-
-
-def receipt_bytes(claims):
-    return b"quillmere:contributor-rejection-receipt:v1\0" + canonical(receipt_claims(claims))
-
-
-def attestation_bytes(claims):
-    domain = b"quillmere:contributor-replacement-attestation:v1\0"
-    return domain + canonical(attestation_claims(claims))
 
 
 def manifest_key(entry, seen):
@@ -382,129 +269,3 @@ class Snapshot:
             checkpoint is None or version > checkpoint[0] or (version, digest) == tuple(checkpoint),
             "receipt trust snapshot rolled back below its durable checkpoint",
         )
-
-    def find(self, table, key, message):
-        require(key in table, message)
-        return table[key]
-
-    def key_at(self, version, key_id):
-        return self.find(
-            self.keys,
-            (version, key_id),
-            "receipt signing key is unknown in the claimed manifest",
-        )
-
-    def latest_key(self, key_id):
-        return self.find(self.latest, key_id, "receipt signing key is absent from current trust")
-
-    def revocation(self, key_id):
-        return self.find(
-            self.revocations, key_id, "receipt key has no immutable revocation transition"
-        )
-
-
-def verify_signature(key, time, signature, message):
-    require(
-        key.algorithm == "Ed25519" and len(key.public_key) == 32,
-        "receipt key algorithm or public key is unsupported",
-    )
-    require(
-        instant(key.not_before_utc) <= instant(time) <= instant(key.not_after_utc),
-        "signed time is outside original signing window",
-    )
-    Ed25519PublicKey.from_public_bytes(key.public_key).verify(signature, message)
-
-
-def signed_claims(signed, names, validate, encode, label, messages):
-    unknown, disagree = messages
-    require(isinstance(signed, dict) and set(signed) == {*names, *SIGNED}, unknown)
-    claims = validate({name: signed[name] for name in names})
-    message = encode(claims)
-    given = decoded(signed["canonical_signed_bytes_b64url"], label + " canonical signed bytes")
-    require(given == message, disagree)
-    signature = decoded(signed["signature_b64url"], label + " signature")
-    require(len(signature) == 64, label + " signature must be 64 bytes")
-    return claims, message, signature
-
-
-def verify_attestation(attestation, receipt, receipt_claims, revoked, trust):
-    claims, message, signature = signed_claims(
-        attestation,
-        ATTESTATION_CLAIMS,
-        attestation_claims,
-        attestation_bytes,
-        "replacement attestation",
-        (
-            "replacement attestation has unknown members",
-            "replacement attestation claims disagree with bytes",
-        ),
-    )
-    transition = trust.revocation(revoked.key_id)
-    require(
-        replace(transition, manifest_version=revoked.manifest_version) == revoked,
-        "current revocation evidence differs from its immutable transition",
-    )
-    version = trust.checkpoint[0]
-    require(
-        claims["keyset_manifest_version"] == version
-        and claims["revocation_manifest_version"] == transition.manifest_version,
-        "replacement attestation manifest binding is stale",
-    )
-    require(
-        claims["original_receipt_sha256"] == hashlib.sha256(canonical(receipt)).hexdigest()
-        and all(
-            claims["original_" + name] == receipt_claims[name]
-            for name in ("rejection_receipt_id", "signing_key_id", "keyset_manifest_version")
-        )
-        and claims["revocation_entry_sha256"] == transition.revocation_entry_sha256
-        and claims["revocation_reason"] == transition.revocation_reason,
-        "replacement original/revocation binding fails",
-    )
-    for name in BINDING:
-        if name in claims:
-            require(
-                claims[name] == receipt_claims[name], "replacement attestation mismatches " + name
-            )
-    key = trust.key_at(version, claims["signing_key_id"])
-    require(key.state == "active", "replacement attestation key is not current-active")
-    verify_signature(key, claims["issued_at_utc"], signature, message)
-    return claims["signing_key_id"], version, claims["original_rejection_receipt_id"]
-
-
-def verify_proof(proof, binding, trust):
-    try:
-        parsed = strict_object(proof)
-        require(canonical(parsed) == proof, "signed rejection proof bytes are not canonical JSON")
-        require(
-            set(parsed) == {"receipt", "replacement_attestation"},
-            "signed rejection proof has unknown members",
-        )
-        receipt, attestation = parsed["receipt"], parsed["replacement_attestation"]
-        claims, message, signature = signed_claims(
-            receipt,
-            RECEIPT_CLAIMS,
-            receipt_claims,
-            receipt_bytes,
-            "receipt",
-            ("rejection receipt has unknown members", "receipt claims disagree with signed bytes"),
-        )
-        for name, value in local_binding(binding).items():
-            require(claims[name] == value, "receipt does not match local " + name)
-        key = trust.key_at(claims["keyset_manifest_version"], claims["signing_key_id"])
-        verify_signature(key, claims["rejected_at_utc"], signature, message)
-        current = trust.latest_key(key.key_id)
-        require(
-            all(getattr(current, name) == getattr(key, name) for name in IMMUTABLE),
-            "receipt key immutable binding changed",
-        )
-        verified = None
-        if current.state == "revoked":
-            require(attestation is not None, "revoked receipt key requires replacement attestation")
-            verified = verify_attestation(attestation, receipt, claims, current, trust)
-        else:
-            require(attestation is None, "replacement attestation is invalid for non-revoked key")
-        return claims["rejection_receipt_id"], claims["instance_sequence"], verified
-    except Refused:
-        raise
-    except (InvalidSignature, KeyError, TypeError, ValueError) as error:
-        raise Refused("signed rejection proof verification failed") from error

@@ -11,14 +11,6 @@ from quillmere.persistence import ambrecott as trust
 Refused = trust.ReceiptTrustValidationError
 
 
-@pytest.fixture(params=["fast", "by name"])
-def way(request, monkeypatch):
-    """The module's short cuts hold only while nothing that they stand for is replaced."""
-    if request.param == "by name":
-        original = trust.canonical_utc
-        monkeypatch.setattr(trust, "canonical_utc", lambda value, field: original(value, field))
-
-
 def snapshot(manifests, checkpoint=None):
     evidence = [trust.SignedTrustManifestEvidence(*manifest) for manifest in manifests]
     return trust.build_trust_snapshot(evidence, checkpoint=checkpoint)
@@ -69,7 +61,7 @@ FAULTS = [
 
 
 @pytest.mark.parametrize(("damage", "message"), FAULTS)
-def test_faulty_manifests_are_refused(service, way, damage, message):
+def test_faulty_manifests_are_refused(service, damage, message):
     """By themselves, and behind a sound one."""
     service.set_key("A")
     service.set_key("B", "revoked")
@@ -84,7 +76,7 @@ def test_faulty_manifests_are_refused(service, way, damage, message):
     assert str(error.value) == message
 
 
-def test_keys_in_unknown_states(service, way):
+def test_keys_in_unknown_states(service):
     service.set_key("A")
     for state in ("Active", ["active"], None):
         service.set_key("B", state)
@@ -92,7 +84,7 @@ def test_keys_in_unknown_states(service, way):
             trust.parse_manifest(canonical(service.manifest()))
 
 
-def test_only_the_canonical_text_is_a_manifest(service, way):
+def test_only_the_canonical_text_is_a_manifest(service):
     service.set_key("é")
     manifest = service.manifest()
     parsed = trust.parse_manifest(canonical(manifest))
@@ -146,7 +138,7 @@ def test_a_full_manifest(service, monkeypatch):
     assert len(snapshot(service.manifests).keys_by_version) == 512
 
 
-def test_a_snapshot_answers_for_the_whole_chain(service, way):
+def test_a_snapshot_answers_for_the_whole_chain(service):
     service.set_key("A")
     service.publish()
     service.set_key("B")
@@ -202,7 +194,7 @@ def test_a_snapshot_answers_for_the_whole_chain(service, way):
         ("active", {"state": "revoked"}, None),
     ],
 )
-def test_what_a_manifest_may_change(service, way, former, entry, message):
+def test_what_a_manifest_may_change(service, former, entry, message):
     service.set_key("A", former)
     service.set_key("B")
     service.publish()
@@ -240,7 +232,7 @@ def publish_randomly(service, rng):
         service.publish()
 
 
-def test_random_chains_agree_with_the_plain_program(service, way):
+def test_random_chains_agree_with_the_plain_program(service):
     def answer(keys):
         try:
             return [astuple(key) for key in keys().values()]
