@@ -79,7 +79,7 @@ class ContributorService:
         self.is_settled = lambda sequence: True
         self.received = []  # envelopes, also those whose answer got lost
         self.next_answers = deque()
-        self._held = {}  # (wallet, instance, sequence) → status item
+        self.held = {}  # (wallet, instance, sequence) → status item
         service = self
 
         class Handler(BaseHTTPRequestHandler):
@@ -123,7 +123,7 @@ class ContributorService:
             if word != "retryable":
                 item = self._decide(envelope)
                 wallet = json.loads(envelope)["metadata"]["wallet_address"]
-                self._held[wallet, item["instance_id"], item["instance_sequence"]] = item
+                self.held[wallet, item["instance_id"], item["instance_sequence"]] = item
         return words
 
     def _decide(self, envelope):
@@ -138,7 +138,7 @@ class ContributorService:
             "schema_version": "contributor_delivery_status.v2",
             "wallet_address": lane[0],
             "instance_id": lane[1],
-            "items": [self._say(self._held[*lane, n]) for n in wanted if (*lane, n) in self._held],
+            "items": [self._say(self.held[*lane, n]) for n in wanted if (*lane, n) in self.held],
             "next_cursor": None,
         }
 

@@ -1,4 +1,4 @@
-"""Whatever events and keys go through, in the end each lane is through, too."""
+"""Whatever events, keys and answers go through, in the end each lane is through, too."""
 
 import json
 import random
@@ -9,10 +9,21 @@ from signing_service import SigningService
 from uploader import Uploader
 
 LIVES, STEPS = 100, 12
+OTHERS = None, {}, 7, 2**64, "", "\0", "queued", "signed_rejected", "key-0", "x" * 5000
+
+
+def containers(value):
+    if isinstance(value, dict | list):
+        yield value
+        for inner in value.values() if isinstance(value, dict) else value:
+            yield from containers(inner)
 
 
 class Life(Uploader):
-    """One lane, and a service that a random generator leads; the two talk directly."""
+    """One lane, and a service that a random generator leads; the two talk directly.
+
+    An attacker alters what the service says of events, and connections break.
+    """
 
     def __init__(self, store, service, clock, seed):
         super().__init__(store, "directory", service, clock)
@@ -42,11 +53,30 @@ class Life(Uploader):
         signing.publish()
 
     def request(self, path, body):
+        self.break_connection()
         answer = json.loads(json.dumps(getattr(self.service, path)(body)))
-        if path == "status" and self.happens(0.1):
+        self.break_connection()
+        if path != "status":
+            return answer
+        if self.happens(0.1):
             self.change_keys()
             super().update_trust()
-        return answer
+        return self.alter(answer) if self.happens(0.1) else answer
+
+    def break_connection(self):
+        if self.happens(0.05):
+            raise ConnectionResetError
+
+    def alter(self, answer):
+        whole = [answer]
+        place = self.random.choice([found for found in containers(whole) if found])
+        keys = list(place) if isinstance(place, dict) else range(len(place))
+        place[self.random.choice(keys)] = self.random.choice(OTHERS)
+        return whole[0]
+
+    def verify_rejection(self, item):
+        self.break_connection()
+        super().verify_rejection(item)
 
     def update_trust(self):
         if self.happens(0.5):
@@ -79,11 +109,23 @@ class Life(Uploader):
         confirmed = rows(self.store, lane)
         return confirmed == ([(self.events,)] if self.events else []) and self.is_healthy()
 
+    def believes_the_service(self):
+        """What is stored as rejected is what it has rejected."""
+        rejected = [
+            (sequence,)
+            for (_, instance, sequence), item in self.service.held.items()
+            if instance == self.instance and item["delivery_status"] == "signed_rejected"
+        ]
+        proofs = "SELECT instance_sequence FROM contributor_rejection_proofs ORDER BY 1"
+        return rows(self.store, proofs) == sorted(rejected)
+
     def finish(self):
-        """The service settles everything, and says so; the client hears of every key."""
+        """The service settles everything, and is heard; the keys are installed once more."""
         self.service.is_settled = lambda sequence: True
         self.service.next_answers.clear()
         self.happens = lambda probability: probability == 0.5
+        self.update_trust()
+        self.install(*self.service.signing.manifests[-1])
         for _ in range(30):
             if self.is_through():
                 break
@@ -98,5 +140,5 @@ def test_no_lane_stands_still(tmp_path, service, clock):
         life = Life(store, service, clock, seed)
         life.live()
         life.finish()
-        assert life.is_through(), seed
+        assert life.is_through() and life.believes_the_service(), seed
         store.close()
