@@ -6,7 +6,8 @@ namespace ambrecott {
 namespace {
 
 // Whoever passed a receipt on may have written its claims in another form; the signature, which
-// covers their normal form, still holds. The service attests the receipt as it knows it.
+// covers their normal form, still holds. The attestation names the receipt as the service knows it,
+// or as it came.
 bool is_digest_of(Ref digest, Ref receipt, Ref receipt_claims) {
   const Object normal = Ref{&PyDict_Type}(receipt);
   normal.call("update"_n, receipt_claims);
