@@ -169,6 +169,13 @@ def test_generations(monkeypatch, batches, bred_from, reason, counts):
     assert search.queued == [result for result in search.stored if result["passes"]]
 
 
+def test_a_search_that_nobody_can_stop(monkeypatch):
+    search = Search(monkeypatch, ["5", "5"])
+    del search._stop_event
+    genetic.with_config()(search)
+    assert [run["terminal_reason"] for run in search.metrics] == ["duplicate"]
+
+
 def test_a_search_that_is_stopped_before_it_begins(monkeypatch):
     search = Search(monkeypatch, ["5"])
     search._stop_event.set()

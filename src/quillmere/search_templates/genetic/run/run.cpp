@@ -21,7 +21,7 @@ Object current_stop_event(const Run& run) { return run.context.attr_or("_stop_ev
 bool pause_briefly(Ref stop_event) {
   const Object moment = to_object(0.01);
   if (!stop_event.is_none()) return !stop_event.call("wait"_n, moment).truth();
-  bound("_time"_n).call("sleep"_n, moment);
+  bound("time"_n).call("sleep"_n, moment);
   return true;
 }
 
