@@ -5,6 +5,7 @@ passes, "f" fails and can be repaired, "d" fails for good, "l" gets lost, "s" fa
 is stopped; "+" betters what it was made from. A name from ERRORS makes its whole batch fail.
 """
 
+import sys
 import threading
 from types import SimpleNamespace
 
@@ -49,12 +50,14 @@ class Search:
         self.stored = []
         self.queued = []
         self.rounds_ended = []  # why
+        self.seen = None  # what the run knows of its graphs
         self._stop_event = threading.Event()
         for name, function in {
             "_parallel_evaluation_workers": lambda ctx, batch_size: 3,
             "_candidate_batch": self.breed,
             "_fresh_random_candidates": lambda ctx, batch_size, rng: [],
             "_evaluate_candidate_batch": self.evaluate,
+            "_tarnwick_error_results": self.fail,
             "_record_candidate_results_in_parent": self.store,
             "_submit_submittable_candidates": self.queue,
             "_improvement_source_pool": lambda ctx, results, latest, batch_size: latest,
@@ -93,15 +96,19 @@ class Search:
             if not name.startswith("l")
         ]
 
+    def fail(self, batch, error):
+        return [{"graph": graph, "elapsed_simulation_seconds": 0.5} for graph in batch]
+
     def store(self, ctx, results):
         self.stored += [result for result in results if result not in self.stored]
 
     def queue(self, ctx, results):
         assert all(result in self.stored for result in results)
-        passing = [result for result in results if result["passes"]]
+        passing = [result for result in results if result.get("passes")]
         self.queued += [result for result in passing if result not in self.queued]
 
     def repair(self, ctx, sources, evaluated_keys, *, max_depth, remaining_candidates):
+        self.seen = evaluated_keys
         names, counts = self.repairs.pop(0) if self.repairs else ("", {})
         made = graphs(names)
         kept = made[:remaining_candidates]
@@ -166,7 +173,7 @@ def test_generations(monkeypatch, batches, bred_from, reason, counts):
         )
         assert run["process_count"] == 3
         assert len(search.stored) == run["candidate_count"]
-    assert search.queued == [result for result in search.stored if result["passes"]]
+    assert search.queued == [result for result in search.stored if result.get("passes")]
 
 
 def test_a_search_that_nobody_can_stop(monkeypatch):
@@ -174,6 +181,21 @@ def test_a_search_that_nobody_can_stop(monkeypatch):
     del search._stop_event
     genetic.with_config()(search)
     assert [run["terminal_reason"] for run in search.metrics] == ["duplicate"]
+
+
+def test_a_run_knows_its_graphs_by_little(monkeypatch):
+    search = Search(monkeypatch, ["f"])
+    genetic.with_config()(search)
+    graphs = [{"node": node, "children": []} for node in (-2, -1, 0, 1, "", "a", None, 0.5)]
+    graphs += [{"children": [], "node": 1}, {"node": 1, "children": list(graphs)}]
+    keys = list(map(genetic._structural_key, graphs))
+    for key in keys:
+        assert key not in search.seen
+        search.seen.add(key)
+    assert all(key in search.seen for key in keys)
+    assert genetic._structural_key({"node": True, "children": []}) in search.seen
+    assert len(search.seen) == 1 + len(keys)
+    assert max(map(sys.getsizeof, search.seen)) < 50
 
 
 def test_a_search_that_is_stopped_before_it_begins(monkeypatch):

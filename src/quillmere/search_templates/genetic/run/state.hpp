@@ -3,6 +3,7 @@
 #pragma once
 
 #include "genetic.hpp"
+#include "run/seen_graphs.hpp"
 
 namespace genetic {
 
@@ -16,7 +17,7 @@ struct Run {
   bool force_restart = false;                // or from nothing
   Object best_score;                         // null before the first passing result
   long long stagnant_batches = 0;            // generations since it last rose
-  Object seen_graph_keys = host::make_set();
+  Object seen_graph_keys = make_seen_graphs();
 
   long long candidate_count = 0;
   long long duplicate_graph_count = 0;
