@@ -256,7 +256,9 @@ def test_improvement_rounds(monkeypatch, limits, batch, repairs, reason, depths)
         "fork_unavailable" if "unforked" in str(repairs) else "stopped"
     )
     assert run["improvement_round_count"] == int(depths[-1])
-    assert run["failure_count"] == 2 * ("late" in str(repairs)) + ("unforked" in str(repairs))
+    failed = 2 * ("late" in str(repairs)) + ("unforked" in str(repairs))
+    assert run["failure_count"] == failed
+    assert run["elapsed_simulation_seconds"] == 0.5 * (len(depths) - failed)
 
 
 REQUIRED = (

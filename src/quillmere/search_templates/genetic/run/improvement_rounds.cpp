@@ -45,6 +45,8 @@ Evaluated evaluate_round(Run& run, Generation& generation, Ref improvements) {
   annotate_candidate_results(evaluated.results, to_object(generation.results.size()),
                              to_object(generation.round_count), improvements);
   take_in(run, evaluated);
+  if (!evaluated.error)
+    run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));
   generation.improvement_count += evaluated.results.size();
   generation.results.call("extend"_n, evaluated.results);
   return evaluated;

@@ -106,6 +106,7 @@ bool run_generation(Run& run) {
   if (evaluated.error) run.force_restart = true;
   annotate_candidate_results(evaluated.results, "start_index"_k = 0, "improvement_depth"_k = 0);
   take_in(run, evaluated);
+  run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));
   if (is_set(stop_event)) return false;
 
   Generation generation{.results = to_list(evaluated.results)};

@@ -63,7 +63,6 @@ void keep(const Run& run, Ref results) {
 void take_in(Run& run, const Evaluated& evaluated) {
   keep(run, evaluated.results);
   run.candidate_count += evaluated.results.size();
-  run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));
   if (evaluated.error) count_failures(run, evaluated.error);
 }
 

@@ -42,7 +42,8 @@ Evaluated evaluate(Run& run, Ref graphs);
 // Stores and submits records; what was stored or submitted before is left alone.
 void keep(const Run& run, Ref results);
 
-// The same for the records of one batch, which also count for the run from now on.
+// The same for the records of one batch, which also count for the run from now on. Their simulation
+// seconds are the caller's to add.
 void take_in(Run& run, const Evaluated& evaluated);
 
 }  // namespace genetic
