@@ -150,6 +150,8 @@ def test_fresh_graphs_come_from_the_random_template(monkeypatch):
     assert genetic._fresh_random_candidates_for_rng(None, 1, 1) == [0]
     monkeypatch.setattr(genetic, "_halvaric_graphs", lambda context, **named: None)
     assert genetic._fresh_random_candidates(None, 2) == []
+    monkeypatch.setattr(genetic, "_halvaric_graphs", lambda context, **named: [1, 2, 3])
+    assert genetic._fresh_random_candidates(None, 2) == [1, 2]
 
     for replacement, expected in [
         (lambda context, count: [count], [2]),

@@ -34,14 +34,12 @@ Function<Object(Ref, Ref, Ref)> fresh_random_candidates{
   const Object source = random_graphs(context, "rng"_k = rng, "log_context"_k = log_context.get(),
                                       "template_name"_k = "genetic");
   Object graphs = make_list();
-  if (source.is_none()) return graphs;
-  // Not one more than asked for: each draw moves the generator on.
-  for (long long missing = saturated(batch_size); missing > 0; --missing) {
-    const Object graph = Object::adopt(PyIter_Next(source.get()));
-    if (!graph) break;
+  const long long wanted = saturated(batch_size);
+  if (source.is_none() || wanted <= 0) return graphs;
+  for (const Object& graph : iterate(source)) {
     append(graphs, graph);
+    if (graphs.size() >= wanted) break;  // each draw moves the generator on
   }
-  if (PyErr_Occurred()) throw Error{};
   return graphs;
 }};
 
