@@ -1,6 +1,7 @@
 #include "template.hpp"
 
 #include "graphs.hpp"
+#include "search_run.hpp"
 #include "settings.hpp"
 
 // The parameters of a template and of `with_config`.
@@ -18,6 +19,8 @@
   "process_timeout_seconds=_tarnwick.DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS"
 
 using namespace host;
+using search_run::set_unless_frozen;
+using search_run::store;
 
 namespace genetic {
 
@@ -27,12 +30,6 @@ const Global template_class{"_GeneticTemplate"};
 const Global default_template{"_default_genetic_template"};
 
 Object copy_of_map(Ref map) { return Ref{&PyDict_Type}(map); }
-
-// Past the template's own guard.
-template <class T>
-void store(Ref self, Ref name, const T& value) {
-  checked(PyObject_GenericSetAttr(self.get(), name.get(), to_object(value).get()));
-}
 
 Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> template_init{
     "_GeneticTemplate.__init__(self, " SETTINGS ")",
@@ -62,12 +59,9 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> templat
   store(self, "_frozen"_n, true);
 }};
 
-Method<void(Ref, Ref, Ref)> template_setattr{"_GeneticTemplate.__setattr__(self, name, value)",
-                                             [](Ref self, Ref name, Ref value) {
-  if (self.attr_or("_frozen"_n, Py_False).truth())
-    raise(PyExc_AttributeError, "genetic template configuration is immutable");
-  store(self, name, value);
-}};
+Method<void(Ref, Ref, Ref)> template_setattr{
+    "_GeneticTemplate.__setattr__(self, name, value)",
+    [](Ref self, Ref name, Ref value) { set_unless_frozen(self, name, value, "genetic"); }};
 
 template <Literal Name>
 Object stored(Ref self) {
@@ -160,15 +154,12 @@ Method<Object(Ref, Ref)> module_getattr{"_CallableGeneticModule.__getattr__(self
 }  // namespace
 
 Object make_template_class() {
-  ClassBody body{"_GeneticTemplate"};
-  // Copies and unpickled templates are filled slot by slot, in this order: the slot that closes
-  // the template has to be the last.
-  body.set("__slots__", make_tuple("_batch_size", "_initial_candidates", "_rng_state", "_seed",
-                                   "_restart_threshold", "_elite_fraction", "_diversity_weight",
-                                   "_parsimony_weight", "_operator_rates", "_max_improvement_depth",
-                                   "_max_improvement_candidates", "_max_improvement_rounds",
-                                   "_process_timeout_seconds", "_frozen"));
-  body.set("_quillmere_manages_evaluation", true);
+  ClassBody body = search_run::template_class(
+      "_GeneticTemplate",
+      {"_batch_size", "_initial_candidates", "_rng_state", "_seed", "_restart_threshold",
+       "_elite_fraction", "_diversity_weight", "_parsimony_weight", "_operator_rates",
+       "_max_improvement_depth", "_max_improvement_candidates", "_max_improvement_rounds",
+       "_process_timeout_seconds"});
   body.methods(template_init, template_setattr);
   for (auto& getter : template_properties) body.property(getter);
   return body.methods(template_rng_for_batch, template_store_rng_state, template_call).make();

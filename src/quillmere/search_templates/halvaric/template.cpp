@@ -2,8 +2,11 @@
 // itself and only yielding them.
 
 #include "halvaric.hpp"
+#include "search_run.hpp"
 
 using namespace host;
+using search_run::set_unless_frozen;
+using search_run::store;
 
 namespace halvaric {
 
@@ -44,27 +47,19 @@ Object run(Ref context, const Template&... settings) {
   return bound("_halvaric_graphs"_n)(context);
 }
 
-void store(Ref self, Ref name, Ref value) {
-  checked(PyObject_GenericSetAttr(self.get(), name.get(), value.get()));
-}
-
 Method<void(Ref, Ref, Ref)> template_init{
     "_HalvaricTemplate.__init__(self, *, batch_size=_search_settings.DEFAULT_BATCH_SIZE, "
     "process_timeout_seconds=_search_settings.DEFAULT_PROCESS_TIMEOUT_SECONDS)",
     [](Ref self, Ref batch_size, Ref timeout) {
-  store(self, "_frozen"_n, Py_False);
+  store(self, "_frozen"_n, false);
   store(self, "_batch_size"_n, positive_int(batch_size, "batch_size"_n));
-  store(self, "_process_timeout_seconds"_n,
-        to_object(positive_float(timeout, "process_timeout_seconds"_n)));
-  store(self, "_frozen"_n, Py_True);
+  store(self, "_process_timeout_seconds"_n, positive_float(timeout, "process_timeout_seconds"_n));
+  store(self, "_frozen"_n, true);
 }};
 
-Method<void(Ref, Ref, Ref)> template_setattr{"_HalvaricTemplate.__setattr__(self, name, value)",
-                                             [](Ref self, Ref name, Ref value) {
-  if (self.attr_or("_frozen"_n, Py_False).truth())
-    raise(PyExc_AttributeError, "halvaric template configuration is immutable");
-  store(self, name, value);
-}};
+Method<void(Ref, Ref, Ref)> template_setattr{
+    "_HalvaricTemplate.__setattr__(self, name, value)",
+    [](Ref self, Ref name, Ref value) { set_unless_frozen(self, name, value, "halvaric"); }};
 
 Method<Object(Ref)> template_batch_size{"_HalvaricTemplate.batch_size(self)",
                                         [](Ref self) { return self.attr("_batch_size"_n); }};
@@ -79,14 +74,13 @@ Method<Object(Ref, Ref)> template_call{"_HalvaricTemplate.__call__(self, ctx)",
 }  // namespace
 
 Object make_template_class() {
-  ClassBody body{"_HalvaricTemplate"};
-  // Copies and unpickled templates are filled slot by slot, in this order: the slot that closes
-  // the template has to be the last.
-  body.set("__slots__", make_tuple("_batch_size", "_process_timeout_seconds", "_frozen"));
-  body.set("_quillmere_manages_evaluation", true);
-  body.methods(template_init, template_setattr);
-  body.property(template_batch_size).property(template_timeout);
-  return body.methods(template_call).make();
+  return search_run::template_class("_HalvaricTemplate",
+                                    {"_batch_size", "_process_timeout_seconds"})
+      .methods(template_init, template_setattr)
+      .property(template_batch_size)
+      .property(template_timeout)
+      .methods(template_call)
+      .make();
 }
 
 Function<Object(Ref, Ref)> with_config{

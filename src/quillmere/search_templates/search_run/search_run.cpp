@@ -22,4 +22,21 @@ void log_worker_count(Ref resolution, Ref context, const char* scope) {
                 "processes spawned for this candidate batch");
 }
 
+ClassBody template_class(const char* name, std::initializer_list<const char*> settings) {
+  // Copies and unpickled templates are filled slot by slot, in this order.
+  const Object slots = make_list();
+  for (const char* setting : settings) append(slots, setting);
+  append(slots, "_frozen");
+  ClassBody body{name};
+  body.set("__slots__", to_tuple(slots));
+  body.set("_quillmere_manages_evaluation", true);
+  return body;
+}
+
+void set_unless_frozen(Ref self, Ref name, Ref value, const char* kind) {
+  if (self.attr_or("_frozen"_n, Py_False).truth())
+    raise(PyExc_AttributeError, kind, " template configuration is immutable");
+  store(self, name, value);
+}
+
 }  // namespace search_run

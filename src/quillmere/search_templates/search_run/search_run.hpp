@@ -17,4 +17,18 @@ Object requested_jobs(Ref context);
 // whose batch it is.
 void log_worker_count(Ref resolution, Ref context, const char* scope);
 
+// The class of a template whose settings are fixed once it is made: a slot for each, and a last
+// one,
+// "_frozen", that closes it. Its constructor fills them by `store`.
+host::ClassBody template_class(const char* name, std::initializer_list<const char*> settings);
+
+// Past the guard below.
+template <class T>
+void store(Ref self, Ref slot, const T& value) {
+  host::checked(PyObject_GenericSetAttr(self.get(), slot.get(), host::to_object(value).get()));
+}
+
+// What `__setattr__` of such a template does; `kind` is its name in the refusal.
+void set_unless_frozen(Ref self, Ref name, Ref value, const char* kind);
+
 }  // namespace search_run
