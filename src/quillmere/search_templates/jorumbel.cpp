@@ -5,6 +5,7 @@
 #include "graph_data/graph.hpp"
 
 using namespace host;
+using graph_data::add_key;
 using graph_data::is_map;
 
 namespace {
@@ -90,41 +91,39 @@ Function<Objects(Ref, Ref)> plan_with_additional_data_children{
 
 // --- variants of a plan -------------------------------------------------------------------
 
-// A set of keys that the caller's function made, compared by value.
-class SeenKeys {
- public:
-  bool add(Ref key) {  // false when the key was there
-    const Py_ssize_t before = PySet_GET_SIZE(keys_.get());
-    insert(keys_, key);
-    return PySet_GET_SIZE(keys_.get()) > before;
-  }
-
- private:
-  Object keys_ = make_set();
-};
-
 Function<Objects(Ref, Ref, Ref)> unique_extra_data_graphs{
     "_unique_extra_data_graphs(result, extra_data_graphs, structural_key)",
     [](Ref result, Ref extra_data_graphs, Ref structural_key) {
   const Object source_key = structural_key(result.item_or("graph"_n, None));
   Objects unique;
   if (!extra_data_graphs.truth()) return unique;
-  SeenKeys seen;
+  const Object seen = make_set();
   for (const Object& graph : iterate(extra_data_graphs)) {
     if (!is_map(graph)) continue;
     const Object key = structural_key(graph);
-    if (!key.equals(source_key) && seen.add(key)) unique.push_back(graph);
+    if (!key.equals(source_key) && add_key(seen, key)) unique.push_back(graph);
   }
   return unique;
 }};
+
+// As many as the first variants take, which differ in their last graph only: it may be one of a
+// thousand, and most would get a key for nothing.
+Objects first_unique_graphs(Ref required, Ref result, Ref offered, Ref structural_key) {
+  for (Py_ssize_t count = 16;; count *= 2) {
+    const Object first = Object::take(PySequence_GetSlice(offered.get(), 0, count));
+    Objects graphs = unique_extra_data_graphs(result, first, structural_key);
+    const Object enough = to_object(std::ssize(graphs) - max_extra_data_variants);
+    if (count >= offered.size() || !required.greater(enough)) return graphs;
+  }
+}
 
 Function<Objects(Ref, Ref, Ref, Ref)> plan_extra_data_variants{
     "_plan_extra_data_variants(plan, result, extra_data_graphs, structural_key)",
     [](Ref plan, Ref result, Ref extra_data_graphs, Ref structural_key) {
   Objects variants;
   const Object required = plan_required_extra_data_child_count(plan);
-  if (!required.greater(to_object(0))) return variants;
-  const Objects graphs = unique_extra_data_graphs(result, extra_data_graphs, structural_key);
+  if (!required.greater(to_object(0)) || !extra_data_graphs.truth()) return variants;
+  const Objects graphs = first_unique_graphs(required, result, extra_data_graphs, structural_key);
   if (required.greater(to_object(graphs.size()))) return variants;
   const Object chosen = combinations(graphs, required);
   for (const Object& children : iterate(chosen)) {
@@ -186,12 +185,12 @@ Function<Object(Ref)> plan_signature{"_plan_signature(plan)", [](Ref plan) {
 
 Function<Objects(Ref)> prioritize_diverse_reaction_improvements{
     "_prioritize_diverse_reaction_improvements(improvements)", [](Ref improvements) {
-  SeenKeys signatures;
+  const Object signatures = make_set();
   Objects first;
   Objects rest;
   for (const Object& improvement : iterate(improvements)) {
     const Object signature = plan_signature(improvement.item_or("reaction_plan"_n, None));
-    (signatures.add(signature) ? first : rest).push_back(improvement);
+    (add_key(signatures, signature) ? first : rest).push_back(improvement);
   }
   first.insert(first.end(), rest.begin(), rest.end());
   return first;
@@ -224,14 +223,14 @@ Function<Objects(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> derive_reaction_improv
   if (!plans.truth()) return improvements;
 
   Objects errors;
-  SeenKeys seen;
+  const Object seen = make_set();
   for (const Object& plan : iterate(plans)) {
     if (is_redundant_reaction_repeat(result, plan)) continue;
     Objects candidates = plan_extra_data_variants(plan, result, extra_data_graphs, structural_key);
     candidates.insert(candidates.begin(), plan);
     for (const Object& candidate : candidates) {
       const Object graph = apply(result, candidate, validator, errors);
-      if (!graph || !seen.add(structural_key(graph))) continue;
+      if (!graph || !add_key(seen, structural_key(graph))) continue;
       improvements.push_back(make_dict("graph"_k = graph, "reaction_plan"_k = candidate,
                                        "source_result"_k = result,
                                        "improvement_depth"_k = improvement_depth));

@@ -6,6 +6,7 @@
 #include "graph_data/graph.hpp"
 
 using namespace host;
+using graph_data::data_child_indexes;
 using graph_data::is_map;
 using graph_data::is_rotation;
 using graph_data::Path;
@@ -61,23 +62,13 @@ Function<Objects(Ref, Ref)> walk_rotation_paths{"_walk_rotation_paths(graph, pat
 
 Function<bool(Ref)> is_data_graph_child{"_is_data_graph_child(child)", graph_data::is_data_child};
 
-Path data_child_indexes(Ref map) {
-  Path indexes;
-  Py_ssize_t index = 0;
-  for (const Object& child : iterate(graph_data::children(map))) {
-    if (is_data_graph_child(child)) indexes.push_back(index);
-    ++index;
-  }
-  return indexes;
-}
-
 // A target is a pair: the path of a rotation node, and the indexes of its data children.
 Function<Objects(Ref, Ref)> walk_data_child_targets{
     "_walk_rotation_data_child_targets(graph, path=())", [](Ref graph, Ref path) {
   Objects targets;
   walk(graph, [&](Ref map, const Path& steps) {
     if (!is_rotation(map)) return;
-    const Path indexes = data_child_indexes(map);
+    const Path indexes = data_child_indexes(map, is_data_graph_child);
     if (!indexes.empty())
       targets.push_back(make_tuple(extended(path, steps), to_tuple(to_object(indexes))));
   });
@@ -86,13 +77,6 @@ Function<Objects(Ref, Ref)> walk_data_child_targets{
 
 // --- changing a copy ----------------------------------------------------------------------
 
-template <class Index>
-void replace_child(Ref parent, const Index& index, Ref replacement) {
-  const Object children = to_list(graph_data::children(parent));
-  children.set_item(index, replacement);
-  parent.set_item("children"_n, children);
-}
-
 Function<Object(Ref, Ref, Ref)> replace_at_path{"_replace_at_path(graph, path, replacement)",
                                                 [](Ref graph, Ref path, Ref replacement) -> Object {
   const Objects steps = from_object<Objects>(path);
@@ -100,36 +84,17 @@ Function<Object(Ref, Ref, Ref)> replace_at_path{"_replace_at_path(graph, path, r
   Object parent = graph;
   for (std::size_t i = 0; i + 1 < steps.size(); ++i)
     parent = parent.item("children"_n).item(steps[i]);
-  replace_child(parent, steps.back(), replacement);
+  const Object children = to_list(graph_data::children(parent));
+  children.set_item(steps.back(), replacement);
+  parent.set_item("children"_n, children);
   return graph;
 }};
-
-bool has_data_child(Ref map) {
-  for (const Object& child : iterate(graph_data::children(map)))
-    if (is_data_graph_child(child)) return true;
-  return false;
-}
-
-// The same draws and result as by targets, without the cost of their paths.
-Object replace_below_drawn_node(Ref graph, Ref replacement, Ref rng) {
-  Objects nodes;
-  walk(graph, [&](Ref map, const Path&) {
-    if (is_rotation(map) && has_data_child(map)) nodes.push_back(map);
-  });
-  if (nodes.empty()) return None;
-  const Ref node = draw_from(nodes, rng);
-  const Path indexes = data_child_indexes(node);
-  replace_child(node, indexes[draw(rng, std::ssize(indexes))], replacement);
-  return graph;
-}
 
 // First a node is drawn, then one of its children: a child among few is drawn more often. None
 // when no rotation node has a data child.
 Function<Object(Ref, Ref, Ref)> replace_random_data_child{
     "_replace_random_data_child(graph, replacement, rng=None)",
     [](Ref graph, Ref replacement, Ref rng) -> Object {
-  if (all_own(walk_data_child_targets, replace_at_path))
-    return replace_below_drawn_node(graph, replacement, rng);
   const Objects targets = walk_data_child_targets(graph, make_tuple());
   if (targets.empty()) return None;
   const Ref target = draw_from(targets, rng);

@@ -13,18 +13,22 @@ bool equals(Ref value, Ref text) {
 
 }  // namespace
 
+bool is_feature(Ref map) { return equals(map.item_or("type"_n, None), "feature"_n); }
+
 bool is_rotation(Ref map) { return equals(map.item_or("type"_n, None), "rotation"_n); }
 
-bool is_data_child(Ref child) {
-  if (!is_map(child)) return false;
-  const Object type = child.item_or("type"_n, None);
-  return equals(type, "feature"_n) || equals(type, "rotation"_n);
-}
+bool is_data_child(Ref child) { return is_map(child) && (is_feature(child) || is_rotation(child)); }
 
 Object children(Ref map) {
   static PyObject* none = nullptr;
   if (none == nullptr) none = make_tuple().release();
   return map.item_or("children"_n, none);
+}
+
+bool add_key(Ref keys, Ref key) {
+  const Py_ssize_t before = keys.size();
+  insert(keys, key);
+  return keys.size() > before;
 }
 
 }  // namespace graph_data

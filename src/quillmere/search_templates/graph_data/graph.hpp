@@ -15,6 +15,7 @@ using host::Ref;
 // A dictionary, subclasses included.
 inline bool is_map(Ref value) { return PyDict_Check(value.get()); }
 
+bool is_feature(Ref map);
 bool is_rotation(Ref map);
 bool is_data_child(Ref child);
 
@@ -43,6 +44,21 @@ void walk(Ref graph, const Visit& visit) {
   Path path;
   walk(graph, visit, path);
 }
+
+// The indexes of a map's children that a test finds to be data.
+template <class Test>
+Path data_child_indexes(Ref map, const Test& is_data) {
+  Path indexes;
+  Py_ssize_t index = 0;
+  for (const Object& child : host::iterate(children(map))) {
+    if (is_data(child)) indexes.push_back(index);
+    ++index;
+  }
+  return indexes;
+}
+
+// Adds the key of a graph to a set; whether it was new.
+bool add_key(Ref keys, Ref key);
 
 // What `bound`, the calling module's deep-copy function, makes of a value. While that is the
 // host's own, plain data is copied here, with the same result.

@@ -29,12 +29,11 @@ double rate_of(Ref operator_rates, Ref name) {
 
 }  // namespace
 
-Function<long long(Ref)> data_graph_child_count{"_data_graph_child_count(graph)", [](Ref graph) {
-  long long count = 0;
-  if (is_map(graph))
-    for (const Object& child : iterate(graph_data::children(graph)))
-      count += graph_data::is_data_child(child);
-  return count;
+Function<long long(Ref)> data_graph_child_count{"_data_graph_child_count(graph)",
+                                                [](Ref graph) -> long long {
+  return is_map(graph)
+             ? std::ssize(graph_data::data_child_indexes(graph, graph_data::is_data_child))
+             : 0;
 }};
 
 Function<Object(Ref, Ref, long long, Ref)> restore_elite_root_node{
