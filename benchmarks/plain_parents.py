@@ -1,4 +1,4 @@
-"""The choice of parents in plain Python: once as one would say it, once as fast as it gets."""
+"""The choice of parents in plain Python."""
 
 
 def plain_copy(value):
@@ -75,32 +75,4 @@ def parent_pool(prior, score, elite_fraction, diversity_weight):
         best = max(candidates, key=adjusted)
         chosen.append(best)
         candidates = [result for result in candidates if result is not best]
-    return chosen
-
-
-def quick_parent_pool(prior, score, elite_fraction, diversity_weight):
-    """Keeps the largest overlap of each candidate, and compares it with the latest parent only."""
-    ranked = _ranked(prior, score)
-    wanted = _pool_size(ranked, elite_fraction)
-    chosen = ranked[:1]
-    latest = node_names(ranked[0]["graph"])
-    candidates = [
-        [abs(result["correlation"]), node_names(result["graph"]), score(result), result]
-        for result in ranked[1:]
-    ]
-    penalty = 5.0 * diversity_weight
-    while len(chosen) < wanted:
-        best = None
-        for candidate in candidates:
-            redundancy, names, base, _ = candidate
-            common = len(names & latest)
-            common /= len(names) + len(latest) - common
-            if common > redundancy:
-                candidate[0] = redundancy = common
-            standing = base - redundancy * penalty, base
-            if best is None or standing > best:
-                best, winner = standing, candidate
-        chosen.append(winner[3])
-        latest = winner[1]
-        candidates.remove(winner)
     return chosen

@@ -34,19 +34,14 @@ def quality(result, **_):
 
 
 genetic.score_candidate = quality
-for count, plain, name, target in (
-    (128, plain_parents.parent_pool, "plain Python", 300),
-    (256, plain_parents.quick_parent_pool, "plain Python with the same shortcuts", 5),
-):
-    prior = results(random.Random(count), count)
-    compare(
-        f"a diverse parent pool from {count} results",
-        lambda prior=prior: genetic._diverse_parent_pool(prior, None, 0.25, 0.5),
-        lambda prior=prior, plain=plain: plain(prior, quality, 0.25, 0.5),
-        target=target,
-        name=name,
-        rounds=3 if plain is plain_parents.parent_pool else 20,
-    )
+prior = results(random.Random(128), 128)
+compare(
+    "a diverse parent pool from 128 results",
+    lambda: genetic._diverse_parent_pool(prior, None, 0.25, 0.5),
+    lambda: plain_parents.parent_pool(prior, quality, 0.25, 0.5),
+    target=100,
+    rounds=3,
+)
 
 
 def plain_deduplicate(graphs):

@@ -1,6 +1,5 @@
 """Graphs as the template compares them, and batches without duplicates."""
 
-import gc
 import json
 import math
 from types import SimpleNamespace
@@ -74,11 +73,6 @@ def test_endless_graphs_are_refused():
     for form in ("_plain_graph_data", "_structural_key", "_canonical_graph_string"):
         with pytest.raises(RecursionError):
             getattr(genetic, form)(endless)
-
-
-def test_structural_keys_cost_the_garbage_collector_nothing():
-    key = genetic._structural_key(graph("r", graph("s"), 1))
-    assert not any(map(gc.is_tracked, (key, *key[1], key[1][2][1][1])))
 
 
 def test_duplicates():

@@ -110,6 +110,18 @@ def test_the_choice_is_that_of_plain_python(monkeypatch, replaced):
         )
 
 
+class AlwaysLess:
+    def __lt__(self, other):
+        return True
+
+
+def test_keys_without_an_order_are_no_danger(monkeypatch):
+    monkeypatch.setattr(genetic, "_reaction_priority_key", lambda result: (0.0, AlwaysLess(), 0))
+    results = [{"graph": feature(str(number))} for number in range(100)]
+    graphs = genetic._reaction_peer_graphs(results, {})
+    assert sorted(map(id, graphs)) == sorted(id(result["graph"]) for result in results)
+
+
 @pytest.mark.parametrize(
     ("batch_size", "count"),
     [(3, 12), (1, 8), (-5, 8), (2.9, 8), ("10", 40), (None, 8), (2**70, 50)],
@@ -200,21 +212,6 @@ def test_a_round_keeps_to_its_limits(planner, limits, graph_depth, expected):
         "depth_limited_count",
         "candidate_limit_reached",
     ]
-
-
-def test_keys_are_kept_for_the_length_of_a_round_only(planner, monkeypatch):
-    def interrupt(*_, **__):
-        raise KeyboardInterrupt
-
-    monkeypatch.setattr(reactions, "reaction_plans_for_failures", interrupt)
-    sources = make_sources()
-    with pytest.raises(KeyboardInterrupt):
-        genetic._derive_improvement_batch(
-            make_context(), sources, set(), max_depth=None, remaining_candidates=None
-        )
-    graph = sources[1]["graph"]
-    graph["node"] = "changed"
-    assert genetic._structural_key(graph) == genetic._structural_key(feature("changed"))
 
 
 def test_what_the_planner_is_given(monkeypatch):

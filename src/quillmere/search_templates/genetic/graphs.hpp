@@ -5,8 +5,6 @@
 #include "genetic.hpp"
 #include "graph.hpp"
 
-#include <unordered_map>
-
 namespace genetic {
 
 // A copy of any value, by the module's `deepcopy`.
@@ -21,28 +19,10 @@ extern Function<Object(Ref)> plain_initial_candidates;
 
 // Two graphs are duplicates when their structural keys, which are frozen forms, are equal.
 extern Function<Object(Ref)> structural_key;
-bool add_key(Ref keys, Ref key);  // to a set; whether it was new
-
-// While one lives, `structural_key` finds the key of each graph that it keeps only once: the very
-// object, which must not change meanwhile.
-class KeptKeys {
- public:
-  KeptKeys();
-  ~KeptKeys();
-  KeptKeys(const KeptKeys&) = delete;
-  KeptKeys& operator=(const KeptKeys&) = delete;
-
-  void keep(Ref graph);
-  Object* find(Ref graph);  // its key, null until it is found
-
- private:
-  struct Kept {
-    Object graph;
-    Object key;
-  };
-  std::unordered_map<PyObject*, Kept> kept_;
-  KeptKeys* const outer_;
-};
+// The names of the nodes that a test lets count, as a set; and the share of all names that two such
+// sets have in common.
+Object names_in(Ref graph, bool (*counts)(Ref map));
+double share_in_common(Ref names, Ref others);
 
 extern Function<Object(Ref)> canonical_graph_string;
 extern Function<Object(Ref)> deduplicate_graphs;

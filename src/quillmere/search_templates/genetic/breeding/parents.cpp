@@ -1,7 +1,6 @@
 #include "breeding/parents.hpp"
 
 #include "graphs.hpp"
-#include "name_sets.hpp"
 #include "ranking.hpp"
 #include "values.hpp"
 
@@ -9,39 +8,12 @@
 #include <cmath>
 
 using namespace host;
-using graph_data::is_map;
 
 namespace genetic {
 
 namespace {
 
 const Global score_candidate{"score_candidate"};
-
-// Calls visit(name) for every name of a node.
-template <class Visit>
-void visit_node_names(Ref graph, const Visit& visit) {
-  const RecursionGuard guard;
-  if (is_map(graph)) {
-    const Object name = graph.item_or("node"_n, None);
-    if (is_filled_text(name)) visit(name);
-    for (const Object& child : iterate(graph_data::children(graph))) visit_node_names(child, visit);
-  } else if (is_list_or_tuple(graph)) {
-    for (const Object& item : iterate(graph)) visit_node_names(item, visit);
-  }
-}
-
-double correlation_with_pool(Ref result) {
-  const Object correlation = optional_correlation(result.item_or("correlation"_n, None));
-  if (correlation.is_none())
-    raise(PyExc_ValueError, "candidate correlation is required for parent selection");
-  return std::fabs(to_double(correlation));
-}
-
-Object less_redundancy(Ref score, double redundancy, double diversity_weight) {
-  const double penalty = redundancy * 5.0 * diversity_weight;
-  if (PyFloat_CheckExact(score.get())) return to_object(to_double(score) - penalty);
-  return Object::take(PyNumber_Subtract(score.get(), to_object(penalty).get()));
-}
 
 }  // namespace
 
@@ -61,23 +33,21 @@ long long rounded_share(Py_ssize_t count, Ref fraction) {
 }
 
 Function<Object(Ref)> graph_node_names{"_graph_node_names(graph)", [](Ref graph) {
-  Object names = make_set();
-  visit_node_names(graph, [&](Ref name) { insert(names, name); });
-  return names;
+  return names_in(graph, [](Ref) { return true; });
 }};
 
 Function<double(Ref, Ref)> graph_similarity{"_graph_similarity(left, right)",
                                             [](Ref left, Ref right) {
-  const Object left_names = graph_node_names(left);
-  const Object right_names = graph_node_names(right);
-  const Object common = Object::take(PyNumber_And(left_names.get(), right_names.get()));
-  return overlap(common.size(), left_names.size(), right_names.size());
+  return share_in_common(graph_node_names(left), graph_node_names(right));
 }};
 
 Function<double(Ref, Ref)> selected_redundancy{"_selected_redundancy(candidate, selected)",
                                                [](Ref candidate, Ref selected) {
   const Object graph = candidate.item_or("graph"_n, None);
-  double redundancy = correlation_with_pool(candidate);
+  const Object correlation = optional_correlation(candidate.item_or("correlation"_n, None));
+  if (correlation.is_none())
+    raise(PyExc_ValueError, "candidate correlation is required for parent selection");
+  double redundancy = std::fabs(to_double(correlation));
   for (const Object& parent : iterate(selected))
     redundancy = std::max(redundancy, graph_similarity(graph, parent.item_or("graph"_n, None)));
   return redundancy;
@@ -89,7 +59,8 @@ Function<Object(Ref, Ref, Ref, Ref)> diversity_adjusted_parent_score{
   const Object base = candidate_eliteness(candidate, to_object(0.0), parsimony_weight);
   const double weight = to_double(diversity_weight);
   if (weight <= 0.0) return base;
-  return less_redundancy(base, selected_redundancy(candidate, selected), weight);
+  const double penalty = selected_redundancy(candidate, selected) * 5.0 * weight;
+  return Object::take(PyNumber_Subtract(base.get(), to_object(penalty).get()));
 }};
 
 namespace {
@@ -100,16 +71,6 @@ bool holds(Ref list, Ref object) {  // itself, not an equal one
   return false;
 }
 
-// (a, b) > (c, d), in most cases decided by a and c.
-bool is_ahead(Ref a, Ref b, Ref c, Ref d) {
-  if (PyFloat_CheckExact(a.get()) && PyFloat_CheckExact(c.get())) {
-    const double left = PyFloat_AS_DOUBLE(a.get());
-    const double right = PyFloat_AS_DOUBLE(c.get());
-    if (left < right || left > right) return left > right;
-  }
-  return make_tuple(a, b).greater(make_tuple(c, d));
-}
-
 struct Weights {
   Ref diversity;
   Ref parsimony;
@@ -117,105 +78,52 @@ struct Weights {
 
 struct Contender {
   Object result;
-  Object eliteness{};
-
-  // Filled when it is first compared with a parent.
-  Object base_score{};
-  double redundancy = 0.0;  // against the parents chosen so far
-  std::optional<NameSet> names{};
+  Object eliteness;
+  Object score{};  // beside the parents chosen so far
 };
-
-Object eliteness(Contender& contender, Weights weights) {
-  if (!contender.eliteness)
-    contender.eliteness =
-        candidate_eliteness(contender.result, weights.diversity, weights.parsimony);
-  return contender.eliteness;
-}
 
 // The best result of each structure, in the order in which the structures first appear.
-std::vector<Contender> best_of_each_structure(Ref prior, Weights weights) {
-  std::vector<Contender> unique;
+std::vector<Contender> best_of_each_structure(Ref results, Weights weights) {
+  std::vector<Contender> best;
   const Object places = make_dict();
-  for (const Object& result : iterate(prior)) {
+  for (const Object& result : iterate(results)) {
     const Object graph = result.item_or("graph"_n, None);
     if (graph.is_none()) continue;
-    const Object key = structural_key(graph);
-    const Object place = places.item_or(key, None);
-    Contender contender{result};
-    if (place.is_none()) {
-      places.set_item(key, unique.size());
-      unique.push_back(std::move(contender));
-    } else if (Contender& known = unique[to_integer(place)];
-               eliteness(contender, weights).greater(eliteness(known, weights))) {
-      known = std::move(contender);
-    }
+    const Object place = places.call("setdefault"_n, structural_key(graph), best.size());
+    Contender contender{result, candidate_eliteness(result, weights.diversity, weights.parsimony)};
+    if (const std::size_t known = to_integer(place); known == best.size())
+      best.push_back(std::move(contender));
+    else if (contender.eliteness.greater(best[known].eliteness))
+      best[known] = std::move(contender);
   }
-  return unique;
+  return best;
 }
 
-// Chooses parents one by one: each time the one with the best score after what it shares with those
-// chosen before.
-class Selection {
- public:
-  Selection(Contender first, Weights weights) : weights_(weights) { choose(std::move(first)); }
+// What a result is worth beside the parents chosen so far, of which only the latest is new to it:
+// each can only take away from its score.
+Object score_beside(Ref chosen, Contender& contender, Weights weights) {
+  const auto score = [&](Ref parents) {
+    return diversity_adjusted_parent_score(contender.result, parents, weights.diversity,
+                                           weights.parsimony);
+  };
+  if (!all_own(diversity_adjusted_parent_score, selected_redundancy)) return score(chosen);
+  const Object beside_latest = score(make_tuple(chosen.item(chosen.size() - 1)));
+  if (!contender.score || beside_latest.less(contender.score)) contender.score = beside_latest;
+  return contender.score;
+}
 
-  void choose_best(std::vector<Contender>& contenders) {
-    auto best = contenders.begin();
-    Object best_score;
-    for (auto contender = best; contender != contenders.end(); ++contender) {
-      const Object score = adjusted_score(*contender);
-      if (best_score && !is_ahead(score, contender->eliteness, best_score, best->eliteness))
-        continue;
-      best = contender;
-      best_score = score;
-    }
-    choose(std::move(*best));
-    contenders.erase(best);
+std::size_t best_beside(Ref chosen, std::vector<Contender>& contenders, Weights weights) {
+  std::size_t best = 0;
+  Object best_key;
+  for (std::size_t i = 0; i < contenders.size(); ++i) {
+    const Object score = score_beside(chosen, contenders[i], weights);
+    const Object key = make_tuple(score, contenders[i].eliteness);
+    if (best_key && !key.greater(best_key)) continue;
+    best = i;
+    best_key = key;
   }
-
-  const Object& chosen() const { return chosen_; }
-
- private:
-  void choose(Contender parent) {
-    append(chosen_, parent.result);
-    latest_ = std::move(parent);
-  }
-
-  Object adjusted_score(Contender& contender) {
-    if (!only_latest_is_new_)
-      return diversity_adjusted_parent_score(contender.result, chosen_, weights_.diversity,
-                                             weights_.parsimony);
-    if (!contender.base_score) {
-      contender.base_score =
-          candidate_eliteness(contender.result, to_object(0.0), weights_.parsimony);
-      contender.redundancy = correlation_with_pool(contender.result);
-    }
-    const NameSet& own = names(contender);
-    const NameSet& latest = names(latest_);
-    contender.redundancy =
-        std::max(contender.redundancy, overlap(common_names(own, latest), own.count, latest.count));
-    return less_redundancy(contender.base_score, contender.redundancy,
-                           to_double(weights_.diversity));
-  }
-
-  const NameSet& names(Contender& contender) {
-    if (!contender.names) {
-      NameSet& names = contender.names.emplace();
-      visit_node_names(contender.result.item("graph"_n),
-                       [&](Ref name) { names_.add(name, names); });
-    }
-    return *contender.names;
-  }
-
-  const Weights weights_;
-  // A contender keeps what it has in common with earlier parents, as long as nobody else judges it.
-  const bool only_latest_is_new_ =
-      all_own(diversity_adjusted_parent_score, selected_redundancy, graph_similarity,
-              graph_node_names, optional_correlation);
-  const Object chosen_ = make_list();
-  Contender latest_;
-  NameNumbers names_;
-};
+  return best;
+}
 
 }  // namespace
 
@@ -226,11 +134,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> diverse_parent_pool{
   const Weights weights{diversity_weight, parsimony_weight};
   Object pool = make_list();
   if (prior.is_none()) return pool;
-  std::vector<Contender> unique = best_of_each_structure(prior, weights);
+  const std::vector<Contender> unique = best_of_each_structure(prior, weights);
   if (unique.empty()) return pool;
 
   const Object scores = make_list();
-  for (Contender& contender : unique) append(scores, eliteness(contender, weights));
+  for (const Contender& contender : unique) append(scores, contender.eliteness);
   std::vector<Contender> ranked;
   for (const std::size_t place : highest_first(scores)) ranked.push_back(unique[place]);
   const long long count = std::ssize(ranked);
@@ -238,13 +146,16 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> diverse_parent_pool{
       std::clamp(rounded_share(count, elite_fraction), std::min(count, 3LL), count);
 
   if (!(to_double(diversity_weight) <= 0.0)) {
-    Selection selection{ranked.front(), weights};
+    const Object first = ranked.front().result;
+    append(pool, first);
     std::vector<Contender> contenders;
     for (std::size_t i = 1; i < ranked.size(); ++i)
-      if (!ranked[i].result.equals(ranked.front().result)) contenders.push_back(ranked[i]);
-    while (selection.chosen().size() < wanted && !contenders.empty())
-      selection.choose_best(contenders);
-    pool = selection.chosen();
+      if (!ranked[i].result.equals(first)) contenders.push_back(ranked[i]);
+    while (pool.size() < wanted && !contenders.empty()) {
+      const std::size_t best = best_beside(pool, contenders, weights);
+      append(pool, contenders[best].result);
+      contenders.erase(contenders.begin() + best);
+    }
   }
   for (const Contender& contender : ranked) {
     if (pool.size() >= wanted) break;

@@ -13,6 +13,7 @@
 #include "values.hpp"
 
 using namespace host;
+using graph_data::add_key;
 using graph_data::is_map;
 
 namespace genetic {
@@ -122,10 +123,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> derive_improvement_batch{
   const Object sources = ordered_sources(context, results);
   ImprovementBatch batch{evaluated_keys, context_max_depth(context), remaining_candidates,
                          limit_for_source};
-  // The planner asks for the keys of the same peers again and again.
-  KeptKeys kept_keys;
-  for (const Object& source : iterate(sources)) kept_keys.keep(source.item_or("graph"_n, None));
-  Peers peers{sources};
+  std::vector<Peer> peers = peers_among(sources);
 
   for (const Object& source : iterate(sources)) {
     if (batch.is_full) break;
@@ -135,10 +133,10 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> derive_improvement_batch{
       ++batch.too_deep;
       continue;
     }
-    const Object peer_graphs =
-        Peers::can_be_kept() ? peers.graphs_for(source) : reaction_peer_graphs(sources, source);
+    const Object further_data = reaction_peer_graphs.own() ? peer_graphs(peers, source)
+                                                           : reaction_peer_graphs(sources, source);
     batch.add_from_source(
-        derive_reaction_improvements(context, source, "extra_data_graphs"_k = peer_graphs));
+        derive_reaction_improvements(context, source, "extra_data_graphs"_k = further_data));
   }
   return make_dict("improvements"_k = batch.improvements, "eligible_count"_k = batch.eligible,
                    "duplicate_count"_k = batch.duplicates, "depth_limited_count"_k = batch.too_deep,

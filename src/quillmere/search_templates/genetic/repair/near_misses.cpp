@@ -12,6 +12,7 @@
 #include <algorithm>
 
 using namespace host;
+using graph_data::add_key;
 using graph_data::is_map;
 
 namespace genetic {

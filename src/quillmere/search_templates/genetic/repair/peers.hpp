@@ -2,10 +2,8 @@
 // good one depends on what the source of the repair failed.
 #pragma once
 
-#include "name_sets.hpp"
-#include "repair/priorities.hpp"
+#include "genetic.hpp"
 
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -25,38 +23,20 @@ extern Function<PeerKey(Ref)> delta_exposure_peer_repair_key;
 extern Function<double(Ref)> max_weight_peer_value;
 extern Function<PeerKey(Ref)> max_weight_peer_repair_key;
 
-extern Function<Object(Ref, Ref)> reaction_peer_graphs;  // (results in their order, source)
-
-// The same for source after source: what is found out about a result is kept, so the results must
-// not change meanwhile.
-class Peers {
- public:
-  explicit Peers(Ref ordered_results);
-
-  // Whether all that is kept comes from functions of this module. Others are asked anew each time.
-  static bool can_be_kept();
-
-  Object graphs_for(Ref source);
-
- private:
-  struct Peer {
-    Object result{};
-    Object graph{};
-    long long structure = 0;
-
-    std::optional<long long> root{};
-    std::optional<PeerKey> exposure{};
-    std::optional<PeerKey> weight{};
-    std::optional<NameSet> features{};
-    std::optional<PriorityKey> priority{};
-  };
-
-  long long structure_of(Ref graph);
-  NameSet numbered(Ref names);
-
-  std::vector<Peer> peers_;
-  Object structures_ = host::make_dict();  // the number of each structural key
-  NameNumbers names_;
+// What is known of a result whose graph may serve. The keys tell how well it does where a source
+// failed, and are found when the first such source asks.
+struct Peer {
+  Object result;
+  Object graph;
+  Object structure;
+  Object priority;
+  Object exposure{};
+  Object weight{};
 };
+
+std::vector<Peer> peers_among(Ref ordered_results);  // the first one of each structure
+Object peer_graphs(std::vector<Peer>& peers, Ref source);
+
+extern Function<Object(Ref, Ref)> reaction_peer_graphs;  // (results in their order, source)
 
 }  // namespace genetic
