@@ -78,7 +78,7 @@ Object record_of_failure(Ref context, Ref graph, Ref reason, Ref detail) {
 }  // namespace
 
 bool has_completed_backtest(Ref evidence) {
-  return is_map(evidence) && evidence.item_or("backtest_completed"_n, Py_False).truth();
+  return entry_of(evidence, "backtest_completed"_n).truth();
 }
 
 Function<Object(Ref, Ref, Ref)> candidate_exception_result{

@@ -33,7 +33,7 @@ Object timing_of(Ref context, Ref candidate) {
 }
 
 bool says_it_succeeded(Ref record) {
-  return is_map(record) && record.item_or("recording_succeeded"_n, Py_False).truth();
+  return entry_of(record, "recording_succeeded"_n).truth();
 }
 
 }  // namespace
