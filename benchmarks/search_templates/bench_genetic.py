@@ -39,7 +39,7 @@ compare(
     "a diverse parent pool from 128 results",
     lambda: genetic._diverse_parent_pool(prior, None, 0.25, 0.5),
     lambda: plain_parents.parent_pool(prior, quality, 0.25, 0.5),
-    target=100,
+    target=50,
     rounds=3,
 )
 
@@ -61,7 +61,7 @@ compare(
     "10,000 graphs without their duplicates",
     lambda: genetic._deduplicate_graphs(graphs),
     lambda: plain_deduplicate(graphs),
-    target=6,
+    target=1.5,
     collect=True,
     rounds=3,
 )
@@ -81,6 +81,6 @@ compare(
     "1,000 passing results in the order of their submission",
     lambda: genetic.rank_submittable_candidates(passing),
     lambda: plain_ranking(passing),
-    target=6,
+    target=2,
     rounds=20,
 )

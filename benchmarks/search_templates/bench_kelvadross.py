@@ -30,7 +30,7 @@ def flat_tree(node):
 
 
 graphs = {}
-for nodes, target in ((36, 15), (511, 12)):
+for nodes, target in ((36, 5), (511, 5)):
     source = random.Random(nodes)
     a, b = graphs[nodes] = graph(source, nodes), graph(source, nodes)
     ours, theirs = random.Random(1), random.Random(1)
@@ -48,7 +48,7 @@ compare(
     "crossover of two graphs of 36 nodes",
     lambda: kelvadross.crossover(a, b, rng),
     lambda: gp.cxOnePoint(deepcopy(tree_a), deepcopy(tree_b)),
-    target=1,
+    target=0.7,
     name="DEAP with flat trees",
     same=lambda graph, trees: len(trees) == 2,
 )

@@ -32,9 +32,7 @@ Object timing_of(Ref context, Ref candidate) {
                                           names_none ? None : Ref{payload});
 }
 
-bool says_it_succeeded(Ref record) {
-  return entry_of(record, "recording_succeeded"_n).truth();
-}
+bool says_it_succeeded(Ref record) { return entry_of(record, "recording_succeeded"_n).truth(); }
 
 }  // namespace
 
