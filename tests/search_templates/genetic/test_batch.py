@@ -3,6 +3,7 @@
 import math
 import multiprocessing
 import os
+import resource
 import signal
 import sqlite3
 import time
@@ -14,7 +15,7 @@ import pytest
 from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
-from processes import open_files, read_stat, wait_until
+from processes import in_child, open_files, read_stat, wait_until
 from search_record import rows
 
 from quillmere.search_templates import _attempt_markers, genetic, tarnwick
@@ -202,6 +203,34 @@ def test_a_record_that_cannot_be_written_keeps_no_attempt_open(tmp_path):
         genetic._evaluate_candidate_batch(context, [graph(number) for number in range(3)], 30.0)
     assert raised.value.__notes__ == ["an attempt could not be closed: still no room"]
     assert len(rows(tmp_path, "SELECT * FROM simulation_attempts WHERE finalized_at IS NULL")) == 1
+
+
+def test_what_had_passed_is_queued_when_a_batch_breaks_off(tmp_path):
+    context = make_context(tmp_path, {}, workers=1)
+    record = context._safe_record
+
+    def be_interrupted_later(graph_, *arguments, **evidence):
+        if graph_ == graph(2):
+            raise KeyboardInterrupt
+        return record(graph_, *arguments, **evidence)
+
+    context._safe_record = be_interrupted_later
+    with pytest.raises(KeyboardInterrupt):
+        genetic._evaluate_candidate_batch(context, [graph(number) for number in range(4)])
+    evaluations = sorted(rows(tmp_path, "SELECT eval_id FROM evaluations WHERE passed"))
+    assert len(evaluations) == 2
+    assert sorted(rows(tmp_path, "SELECT eval_id FROM submission_queue")) == evaluations
+
+
+def test_a_batch_may_be_larger_than_the_process_may_have_files(tmp_path):
+    def evaluate_with_few_files():
+        context = make_context(tmp_path, {}, workers=1)
+        limit = len(open_files()) + 40
+        resource.setrlimit(resource.RLIMIT_NOFILE, (limit, limit))
+        results = genetic._evaluate_candidate_batch(context, [graph(i) for i in range(limit)])
+        assert reasons(results) == [None] * limit
+
+    assert in_child(evaluate_with_few_files) == 0
 
 
 def test_a_cancelled_search_evaluates_nothing(tmp_path):

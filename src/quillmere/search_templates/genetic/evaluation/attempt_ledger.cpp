@@ -2,6 +2,7 @@
 
 #include "evaluation/attempt_records.hpp"
 #include "graph.hpp"
+#include "wake_reader.hpp"
 
 using namespace host;
 using graph_data::is_map;
@@ -10,10 +11,7 @@ namespace genetic {
 
 namespace {
 
-Object new_queue() {
-  const Uninterrupted making;  // it could not be closed
-  return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n);
-}
+Object new_queue() { return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n); }
 
 // (candidate index, attempt number)
 Object key_of(Ref candidate_index, Ref attempt_number) {
@@ -59,15 +57,31 @@ Method<void(Ref, Ref, Ref)> init{"_ProcessAttemptLedger.__init__(self, ctx, inde
 Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_processes(self)",
                                         [](Ref self) {
   if (!self.attr("_backtest_boundary_queue"_n).is_none()) return;
+  const Uninterrupted making;  // half a queue could not be closed
   const Object requests = new_queue();
   // So short a message is written in one piece without a lock, which a worker that is killed
   // meanwhile would keep from all others.
   requests.set_attr("_wlock"_n, None);
   self.set_attr("_backtest_boundary_queue"_n, requests);
-  const Object answers = make_dict();
-  for (const Object& index : iterate(self.attr("_graphs"_n))) answers.set_item(index, new_queue());
-  self.set_attr("_backtest_acknowledgement_queues"_n, answers);
+  self.set_attr(search_run::wake_reader(), requests.attr_or("_reader"_n, None));
+  const Object all_answers = make_dict();
+  for (const Object& index : iterate(self.attr("_graphs"_n))) {
+    const Object answers = new_queue();
+    // Only one worker at a time reads them, and none may keep a lock from the next.
+    answers.set_attr("_rlock"_n, import_from("contextlib", "nullcontext")());
+    all_answers.set_item(index, answers);
+  }
+  self.set_attr("_backtest_acknowledgement_queues"_n, all_answers);
 }};
+
+// A worker that was killed while it waited for its answer has left the answer, or a part of it, to
+// the one that takes its place.
+void forget_unread_answer(Ref self, Ref index) {
+  const Object all_answers = self.attr("_backtest_acknowledgement_queues"_n);
+  if (all_answers.is_none()) return;
+  const Object end = all_answers.item(index).attr("_reader"_n);
+  while (end.call("poll"_n).truth()) import_from("os", "read")(end.call("fileno"_n), 4096);
+}
 
 // --- the beginning of an attempt -----------------------------------------------------------
 
@@ -102,19 +116,11 @@ Method<Object(Ref, Ref, Ref)> start_backtest_attempt{
   return attempt_id;
 }};
 
-// Whether a refused request came from a worker that is no longer waited for: where a retry has an
-// answer queue of its own, such a request concerns nobody else.
-bool is_outdated(Ref self, Ref index, Ref number) {
-  if (self.attr_or("_retry_acknowledgement_queues"_n, None).is_none()) return false;
-  const Object current = current_attempt(self, index);
-  return !current.is_none() && !current.equals(number);
-}
-
 void answer_request(Ref self, Ref request) {
   const auto [candidate_index, attempt_number] = unpacked<2>(request);
   const Object index = to_int(candidate_index);
   const Object number = to_int(attempt_number);
-  const Object answers = answer_queues(self, number).item(index);
+  const Object answers = self.attr("_backtest_acknowledgement_queues"_n).item(index);
   Object attempt_id;
   try {
     attempt_id = self.call("_start_backtest_attempt"_n, candidate_index, attempt_number);
@@ -123,7 +129,6 @@ void answer_request(Ref self, Ref request) {
     const Ref type = error.value().type();
     const Object detail = text(type.attr("__name__"_n), ": ", error.value());
     answers.call("put"_n, make_tuple(index, number, false, detail, None));
-    if (error.is(PyExc_Exception) && is_outdated(self, index, number)) return;
     error.rethrow();
   }
   answers.call("put"_n, make_tuple(index, number, true, None, attempt_id));
@@ -181,7 +186,10 @@ Method<void(Ref, Ref)> pre_dispatch{"_ProcessAttemptLedger.pre_dispatch(self, ev
   drain(self);
   const Object index = to_int(event.item("candidate_index"_n));
   const Object number = to_int(event.item("attempt"_n));
-  if (number.greater(to_object(0))) finalize_predecessor(self, index, number);
+  if (number.greater(to_object(0))) {
+    finalize_predecessor(self, index, number);
+    forget_unread_answer(self, index);
+  }
   const Object key = make_tuple(index, number);
   const Object states = self.attr("_states"_n);
   if (!states.contains(key)) states.set_item(key, self.call("_new_state"_n));
@@ -322,24 +330,6 @@ Method<void(Ref, Ref, Ref)> finalize_all_open{
 }};
 
 }  // namespace
-
-void prepare_ledger(Ref ledger) {
-  ledger.call("prepare_for_processes"_n);
-  ledger.set_attr("_wake_reader"_n,
-                  ledger.attr("_backtest_boundary_queue"_n).attr_or("_reader"_n, None));
-}
-
-void renew_retry_queues(Ref ledger, const std::vector<Object>& candidate_indexes) {
-  const Object queues = make_dict();
-  for (const Object& index : candidate_indexes) queues.set_item(index, new_queue());
-  ledger.set_attr("_retry_acknowledgement_queues"_n, queues);
-}
-
-Object answer_queues(Ref ledger, Ref attempt_number) {
-  const Object for_retries = ledger.attr_or("_retry_acknowledgement_queues"_n, None);
-  if (!for_retries.is_none() && attempt_number.greater(to_object(0))) return for_retries;
-  return ledger.attr("_backtest_acknowledgement_queues"_n);
-}
 
 Object make_attempt_ledger_class() {
   return ClassBody{"_ProcessAttemptLedger",

@@ -9,15 +9,4 @@ namespace genetic {
 
 Object make_attempt_ledger_class();
 
-// Opens the ledger for the workers that are started next, and lets a worker's question wake the
-// batch evaluator.
-void prepare_ledger(Ref ledger);
-
-// New queues for the answers to the second attempts at these candidates. A worker that was killed
-// while it waited for its answer leaves a locked queue, and perhaps the answer in it.
-void renew_retry_queues(Ref ledger, const std::vector<Object>& candidate_indexes);
-
-// The queues on which this attempt gets its answer, by candidate.
-Object answer_queues(Ref ledger, Ref attempt_number);
-
 }  // namespace genetic

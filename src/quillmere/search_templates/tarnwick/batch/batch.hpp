@@ -52,6 +52,14 @@ struct Worker {
 };
 
 struct Batch {
+  // Queues and processes fall away in finalizers, where an interrupt would get lost.
+  ~Batch() {
+    host::finally([this] {
+      const host::Uninterrupted dropping;
+      workers.clear();
+    });
+  }
+
   const host::Object config;
   const host::Object simulate;
   const long long worker_count;

@@ -8,6 +8,7 @@
 #include "batch/workers.hpp"
 #include "outside.hpp"
 #include "waiting.hpp"
+#include "wake_reader.hpp"
 
 #include <algorithm>
 
@@ -22,11 +23,10 @@ struct Heard {
   Object message;  // still pickled
 };
 
-// A caller whose poll callback has something to read says so: the callback is bound to an object
-// with a reading end. -1 for any other.
+// Where a caller whose poll callback has something to read is told so; -1 for any other.
 int callers_reading_end(Ref config) {
   const Object owner = config.attr("parent_poll_callback"_n).attr_or("__self__"_n, None);
-  const Object end = owner.attr_or("_wake_reader"_n, None);
+  const Object end = owner.attr_or(search_run::wake_reader(), None);
   return end.is_none() ? -1 : from_object<int>(end.call("fileno"_n));
 }
 
