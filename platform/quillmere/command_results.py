@@ -59,9 +59,10 @@ def status(data_dir: Path) -> dict[str, Any]:
         if result["running"]:
             newest_write = _value(
                 tracked,
-                "SELECT MAX(MAX(created_at, COALESCE(dispatched_at, ''),"
-                " COALESCE(backtest_started_at, ''), COALESCE(finalized_at, '')))"
-                " FROM simulation_attempts",
+                "SELECT MAX(time) FROM (SELECT MAX(finalized_at) AS time FROM simulation_attempts"
+                " UNION ALL SELECT MAX(created_at, COALESCE(dispatched_at, ''),"
+                " COALESCE(backtest_started_at, '')) FROM simulation_attempts"
+                " WHERE terminal_disposition IS NULL)",
             )
             result["process_health"] = {"heartbeat_age_seconds": _age(newest_write)}
         result["algorithm"] = _value(

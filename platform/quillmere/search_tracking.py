@@ -52,6 +52,13 @@ CREATE TABLE IF NOT EXISTS simulation_attempts (
     submission_id TEXT,
     submission_disposition TEXT
 );
+CREATE INDEX IF NOT EXISTS attempts_by_run ON simulation_attempts (product_run_id, ordinal);
+CREATE INDEX IF NOT EXISTS attempts_by_end
+    ON simulation_attempts (terminal_disposition, finalized_at);
+CREATE TABLE IF NOT EXISTS search_runs (
+    product_run_id TEXT PRIMARY KEY,
+    seat INTEGER NOT NULL  -- of the process that records it
+);
 CREATE TABLE IF NOT EXISTS simulation_attempt_transmissions (
     attempt_id TEXT NOT NULL REFERENCES simulation_attempts (attempt_id),
     transmission_ordinal INTEGER NOT NULL,
@@ -157,7 +164,21 @@ class SearchTracker:
                 " WHERE product_run_id IS :product_run_id",
                 attempt,
             )
+            connection.execute(
+                "INSERT OR REPLACE INTO search_runs VALUES (?, ?)",
+                (product_run_id, worker_lock.own_seat(self._data_dir)),
+            )
         return attempt["attempt_id"]
+
+    def is_running(self, product_run_id: str) -> bool:
+        """Whether the process that records this run is alive."""
+        with self.transaction() as connection:
+            run = connection.execute(
+                "SELECT seat FROM search_runs WHERE product_run_id = ?", (product_run_id,)
+            ).fetchone()
+        if run is None:  # recorded by an older version, which would hold the worker lock
+            return not worker_lock.hold(self._data_dir)
+        return worker_lock.is_taken(self._data_dir, run["seat"])
 
     def mark_simulation_attempt_dispatched(self, attempt_id: str) -> None:
         self._update_open_attempt(
