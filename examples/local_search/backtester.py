@@ -4,7 +4,7 @@ from dataclasses import dataclass, replace
 
 import numpy as np
 
-from quillmere.search_templates import _engine
+from quillmere.search_templates import _engine, _threshold_gates
 from quillmere.simulation import calderun
 
 from .market import MINUTES_PER_DAY, Market, is_taken_by
@@ -12,6 +12,7 @@ from .rotations import ROTATIONS, Rotation
 
 SEEN_SHARE = 0.7
 COLUMNS = ["profit"]
+_THRESHOLDS = {*_threshold_gates._GATES, "is_pnl_mi_threshold"}  # the last is one of the pool
 _MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
 
 
@@ -57,6 +58,11 @@ class Backtester:
     """
 
     def __init__(self, market: Market, *, neutral: bool = True, thresholds: dict | None = None):
+        for name in thresholds or ():
+            if name not in _THRESHOLDS:
+                raise ValueError(
+                    f"no gate has a {name}; there are {', '.join(sorted(_THRESHOLDS))}"
+                )
         self.registry = Registry()
         self.thresholds = thresholds
         self._market = market

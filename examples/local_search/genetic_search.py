@@ -6,10 +6,14 @@ import os
 import random
 import sqlite3
 import threading
+from collections.abc import Iterator
+from contextlib import contextmanager
 from pathlib import Path
 
 from quillmere.search_templates import genetic
+from quillmere.simulation import calderun
 
+from . import leftovers
 from .backtester import Backtester, Stats
 from .market import Market
 from .recording import RecordingContext
@@ -20,7 +24,7 @@ GATES = {"sharpe_min": 15.0, "turnover_max": 0.3, "max_weight_max": 0.1}
 
 def run(
     market: Market,
-    seed: int,
+    seed: int | None,
     workers: int | None,
     graphs: int,
     data_dir: Path,
@@ -40,19 +44,54 @@ def run(
             Backtester(market, thresholds=GATES),
             data_dir,
             workers=workers or os.cpu_count(),
+            seed=seed,
             stop=stop,
             on_record=on_record,
         )
+        leftovers.settle(context)
+        known = context.evaluated_graphs()
     except (OSError, sqlite3.Error) as error:
         return f"No record can be kept in {data_dir}: {error}"
 
     template = genetic.with_config()
-    template._store_rng_state(random.Random(seed))
+    if seed is not None:
+        template._store_rng_state(random.Random(seed))
     failure = None
     try:
-        template(context)
+        with _only_new_graphs(context, known):
+            template(context)
     except (OSError, RuntimeError, sqlite3.Error) as error:
         failure = f"The search ended early: {error}"
     progress.close()
     print_record(context.file, context._product_run_id)
     return failure
+
+
+@contextmanager
+def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[None]:
+    """Meanwhile, the template neither draws nor breeds graphs that earlier searches evaluated."""
+    draw = genetic._fresh_random_candidates
+
+    def is_new(graph: dict) -> bool:
+        return calderun.graph_identity(graph) not in known
+
+    def draw_new(context, batch_size, rng=None) -> list[dict]:
+        graphs = []
+        for _ in range(100):  # in the end there may be no others
+            drawn = draw(context, batch_size - len(graphs), rng)
+            graphs += filter(is_new, drawn)
+            if len(graphs) == batch_size:
+                break
+        return graphs or drawn
+
+    def validate(graph: dict) -> None:
+        context._backtester.validate_graph(graph)
+        if not is_new(graph):
+            raise ValueError("this graph was evaluated before")
+
+    context._graph_validator = validate
+    genetic._fresh_random_candidates = draw_new
+    try:
+        yield
+    finally:
+        genetic._fresh_random_candidates = draw

@@ -25,7 +25,7 @@ BATCH_SIZE = 300
 
 
 def run(
-    market: Market, seed: int, workers: int | None, batches: int, stop: threading.Event
+    market: Market, seed: int | None, workers: int | None, batches: int, stop: threading.Event
 ) -> str | None:
     """Searches until all batches are evaluated or `stop` is set; returns what went wrong."""
     random.seed(seed)  # the template draws from Python's shared generator

@@ -19,9 +19,11 @@ The random template does with the first line. Where `_quillmere_runtime_search` 
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
+import sqlite3
 import threading
 import time
 from collections.abc import Callable
+from contextlib import suppress
 from pathlib import Path
 from types import SimpleNamespace
 from uuid import uuid4
@@ -46,11 +48,14 @@ CREATE TABLE IF NOT EXISTS evaluations (
     unseen_sharpe REAL,
     elapsed_seconds REAL
 );
-CREATE TABLE IF NOT EXISTS submission_queue (
+CREATE TABLE IF NOT EXISTS submission_queue (  -- whoever submits a signal leaves its row
     product_run_id TEXT NOT NULL,
     eval_id TEXT NOT NULL,
     payload_json TEXT NOT NULL
 );
+DELETE FROM submission_queue
+    WHERE rowid NOT IN (SELECT MIN(rowid) FROM submission_queue GROUP BY eval_id);
+CREATE UNIQUE INDEX IF NOT EXISTS queued_once ON submission_queue (eval_id);
 CREATE TABLE IF NOT EXISTS run_metrics (
     product_run_id TEXT NOT NULL,
     metrics_json TEXT NOT NULL
@@ -66,11 +71,13 @@ class RecordingContext(SearchContext):
         data_dir: str | Path,
         *,
         workers: int = 1,
+        seed: int | None = None,
         stop: threading.Event | None = None,
         on_record: Callable[[bool, Stats | None], None] = lambda passed, stats: None,
     ):
         super().__init__(backtester)
         self._on_record = on_record
+        self._seed = seed  # of the search, if it is not the template's own
         self.file = Path(data_dir) / TRACKER_FILE
         self._tracker = SearchTracker(data_dir)
         self._product_run_id = uuid4().hex
@@ -97,6 +104,15 @@ class RecordingContext(SearchContext):
         self._activated_attempt = None
         with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
+
+    def evaluated_graphs(self) -> set[str]:
+        """The identities of all graphs on record, whichever search evaluated them."""
+        with self._tracker.transaction() as connection:
+            rows = connection.execute(
+                "SELECT expression_identity FROM simulation_attempts"
+                " WHERE attempt_id IN (SELECT attempt_id FROM evaluations)"
+            )
+            return {identity for (identity,) in rows}
 
     def _evaluate_for_template(self, graph: dict) -> dict:
         self._last_evaluation_record = None
@@ -191,13 +207,16 @@ class RecordingContext(SearchContext):
         return eval_id
 
     def _enqueue_deferred_submission_payload(self, payload: dict) -> None:
-        self._insert(
-            "submission_queue",
-            eval_id=payload["eval_id"],
-            payload_json=calderun.json_text(payload),
-        )
+        with suppress(sqlite3.IntegrityError):  # it is in the queue
+            self._insert(
+                "submission_queue",
+                eval_id=payload["eval_id"],
+                payload_json=calderun.json_text(payload),
+            )
 
     def record_search_run_metrics(self, **metrics) -> None:
+        if self._seed is not None:
+            metrics["seed"] = metrics["determinism_metadata"]["seed"] = self._seed
         self._insert("run_metrics", metrics_json=calderun.json_text(metrics))
 
     def _end_of_attempt(

@@ -77,7 +77,8 @@ def test_the_search_runs_until_it_is_stopped(tmp_path):
     passed = [eval_id for eval_id, passed, _ in evaluations if passed]
     assert 0 < len(passed) < len(evaluations)
     assert [
-        eval_id for (eval_id,) in rows(tmp_path, "SELECT eval_id FROM submission_queue")
+        eval_id
+        for (eval_id,) in rows(tmp_path, "SELECT eval_id FROM submission_queue ORDER BY rowid")
     ] == passed
     assert multiprocessing.active_children() == [] and context._worker_processes == []
 

@@ -1,0 +1,103 @@
+"""What one search leaves to the next in the same data directory."""
+
+import json
+import os
+import signal
+import sqlite3
+import threading
+import time
+from contextlib import closing
+
+import pytest
+from local_search import genetic_search, leftovers
+from local_search.backtester import Backtester
+from local_search.market import make_market
+from local_search.recording import RecordingContext
+from processes import wait_until
+from search_record import rows
+
+from quillmere.search_templates import genetic
+from quillmere.search_tracking import TRACKER_FILE
+
+MARKET = make_market(1, days=1, assets=5)
+OPEN = "SELECT attempt_id FROM simulation_attempts WHERE finalized_at IS NULL"
+QUEUE = "SELECT eval_id, payload_json FROM submission_queue ORDER BY rowid"
+
+
+def graph(window):
+    volume = {"type": "feature", "node": "volume", "children": []}
+    return {
+        "type": "rotation",
+        "node": "mean",
+        "children": [volume, {"type": "int", "node": window}],
+    }
+
+
+class SlowBacktester(Backtester):
+    def run_backtest(self, graph):
+        if graph["children"][1]["node"] == 4:
+            time.sleep(10_000)
+        return super().run_backtest(graph)
+
+
+def evaluate(directory, *windows):
+    context = RecordingContext(SlowBacktester(MARKET, thresholds={"turnover_max": 2.0}), directory)
+    genetic._submit_submittable_candidates(
+        context, genetic._evaluate_candidate_batch(context, [graph(window) for window in windows])
+    )
+    return context
+
+
+def what_is_submitted(payload):
+    """Without what is another one each time."""
+    timing = payload.pop("backtest_timing")
+    own = {"eval_id", "_source_attempt_id", "expression_elapsed_seconds", "worker_pid"}
+    return {name: payload[name] for name in payload.keys() - own} | {"rows": timing["row_count"]}
+
+
+@pytest.mark.parametrize("from_older_version", [False, True])
+def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path, from_older_version):
+    context = RecordingContext(Backtester(MARKET, thresholds={"turnover_max": 2.0}), tmp_path)
+    pid = os.fork()
+    if pid == 0:
+        try:
+            evaluate(tmp_path, 2, 3, 4)
+        finally:
+            os._exit(1)
+    try:
+        wait_until(lambda: rows(tmp_path, f"{OPEN} AND backtest_started_at AND ordinal = 3"))
+        if from_older_version:
+            with closing(sqlite3.connect(tmp_path / TRACKER_FILE)) as connection:
+                connection.execute("DROP TABLE search_runs")
+        leftovers.settle(context)
+        assert (len(rows(tmp_path, OPEN)), rows(tmp_path, QUEUE)) == (1, [])  # it is alive
+    finally:
+        os.kill(pid, signal.SIGKILL)
+        os.waitpid(pid, 0)
+
+    for _ in range(2):
+        leftovers.settle(context)
+        passed = rows(tmp_path, "SELECT eval_id FROM evaluations WHERE passed ORDER BY rowid")
+        assert [(eval_id,) for eval_id, _ in rows(tmp_path, QUEUE)] == passed
+        assert len(passed) == 2 and rows(tmp_path, OPEN) == []
+    ends = "SELECT terminal_disposition, failure_reason FROM simulation_attempts"
+    assert rows(tmp_path, ends)[2] == ("backtest_failed", "search_process_ended")
+
+    evaluate(tmp_path, 2)
+    finished, _, usual = (json.loads(payload) for _, payload in rows(tmp_path, QUEUE))
+    assert what_is_submitted(finished) == what_is_submitted(usual)
+
+
+def test_a_second_search_repeats_nothing(tmp_path, monkeypatch):
+    monkeypatch.setattr(genetic_search, "GATES", {"turnover_max": 0.3})
+    for _ in range(2):
+        assert genetic_search.run(MARKET, 5, 4, 40, tmp_path, threading.Event()) is None
+    graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
+    assert len(set(graphs)) == len(graphs) >= 80
+    reports = rows(tmp_path, "SELECT metrics_json FROM run_metrics")
+    assert [json.loads(report)["seed"] for (report,) in reports] == [5, 5]
+
+
+def test_a_misspelt_gate_is_refused():
+    with pytest.raises(ValueError, match="^no gate has a sharp_min; there are .*, sharpe_min"):
+        Backtester(MARKET, thresholds={"sharp_min": 15.0})
