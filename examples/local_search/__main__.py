@@ -13,7 +13,6 @@ from .backtester import Backtester
 from .context import SearchContext
 from .market import make_market
 
-MARKET = 1  # the seed from which the market is made up
 DATA_DIR = Path(__file__).parents[2] / "build" / "search"
 
 
@@ -24,16 +23,13 @@ def positive(text: str) -> int:
     return number
 
 
-def seed(text: str) -> int:
-    number = int(text)
-    if number < 0:
-        raise ValueError
-    return number
-
-
 def main() -> int:
     parser = argparse.ArgumentParser(prog="local_search", description=__doc__)
-    parser.add_argument("--seed", type=seed, help="of the search (default: a new one each time)")
+    parser.add_argument(
+        "--seed",
+        type=positive,
+        help="of the market and of the search (default: the same market, searched anew each time)",
+    )
     parser.add_argument(
         "--workers", type=positive, help="processes (default: one for each processor)"
     )
@@ -58,7 +54,7 @@ def main() -> int:
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
 
-    market = make_market(MARKET)
+    market = make_market(options.seed or 1)
     if next(halvaric(SearchContext(Backtester(market))), None) is None:
         print("No signal can be drawn from this vocabulary in this era.", file=sys.stderr)
         return 1

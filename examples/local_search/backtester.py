@@ -65,12 +65,12 @@ class Backtester:
                 )
         self.registry = Registry()
         self.thresholds = thresholds
-        self._market = market
+        self.market = market
         self._neutral = neutral
 
     def run_backtest(self, graph: dict) -> Stats:
         positions = self._positions(graph)[:-1]
-        returns = self._market.returns[1:]
+        returns = self.market.returns[1:]
         profit = (positions * returns).sum(axis=1)
         seen = int(len(profit) * SEEN_SHARE)
         positions = positions[:seen]
@@ -120,7 +120,7 @@ class Backtester:
 
     def _evaluate(self, node: dict) -> np.ndarray:
         if node["type"] == "feature":
-            return self._market.features[node["node"]]
+            return self.market.features[node["node"]]
         if node["type"] == "rotation":
             function = self.registry.get_entry(node["node"]).factory
             return function(*(self._evaluate(child) for child in node["children"]))

@@ -80,7 +80,7 @@ def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[Non
         for _ in range(100):  # in the end there may be no others
             drawn = draw(context, batch_size - len(graphs), rng)
             graphs += filter(is_new, drawn)
-            if len(graphs) == batch_size:
+            if len(graphs) == batch_size or not drawn:
                 break
         return graphs or drawn
 

@@ -17,7 +17,7 @@ SELECT attempt_id, product_run_id, dispatched_at, backtest_started_at FROM simul
 WHERE terminal_disposition IS NULL
 """
 _NOT_QUEUED = """
-SELECT evaluation.*, generated_stats_json, per_column_inventory_json
+SELECT evaluation.*, market_id, era_number, generated_stats_json, per_column_inventory_json
 FROM evaluations AS evaluation JOIN simulation_attempts USING (attempt_id)
 WHERE passed AND evaluation.eval_id NOT IN (SELECT eval_id FROM submission_queue)
 """
@@ -66,5 +66,10 @@ def _candidate(evaluation, context: RecordingContext) -> dict:
         "source_attempt_id": evaluation["attempt_id"],
         "_parent_recorded": True,
     }
-    genetic._ensure_candidate_submission_payload(context, candidate, refresh_pool_metrics=True)
+    payload = genetic._ensure_candidate_submission_payload(
+        context, candidate, refresh_pool_metrics=True
+    )
+    if payload:  # the market of that search, not of this one
+        payload["market_id"] = int(evaluation["market_id"])
+        payload["era_number"] = evaluation["era_number"]
     return candidate

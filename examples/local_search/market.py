@@ -34,6 +34,7 @@ class Market:
 
     returns: np.ndarray
     features: dict[str, np.ndarray]
+    number: int = 1
 
 
 def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LEAN) -> Market:
@@ -57,4 +58,4 @@ def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LE
         "high": close * (1.0 + np.abs(rng.normal(0.0, 0.0005, shape))),
         "low": close * (1.0 - np.abs(rng.normal(0.0, 0.0005, shape))),
     }
-    return Market(returns, features)
+    return Market(returns, features, seed)

@@ -83,7 +83,7 @@ class RecordingContext(SearchContext):
         self._product_run_id = uuid4().hex
         self._era_config = self.era_config
         self._era_number = 1
-        self._market_id = 1
+        self._market_id = backtester.market.number
         self._attempt_expected_columns = COLUMNS
         self._thresholds = self.thresholds
         self._named_universe = "made-up market"
@@ -106,11 +106,12 @@ class RecordingContext(SearchContext):
             connection.executescript(SCHEMA)
 
     def evaluated_graphs(self) -> set[str]:
-        """The identities of all graphs on record, whichever search evaluated them."""
+        """The identities of all that were evaluated on this market, in whichever search."""
         with self._tracker.transaction() as connection:
             rows = connection.execute(
                 "SELECT expression_identity FROM simulation_attempts"
-                " WHERE attempt_id IN (SELECT attempt_id FROM evaluations)"
+                " WHERE market_id = ? AND attempt_id IN (SELECT attempt_id FROM evaluations)",
+                (str(self._market_id),),
             )
             return {identity for (identity,) in rows}
 

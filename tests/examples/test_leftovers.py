@@ -57,7 +57,8 @@ def what_is_submitted(payload):
 
 @pytest.mark.parametrize("from_older_version", [False, True])
 def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path, from_older_version):
-    context = RecordingContext(Backtester(MARKET, thresholds={"turnover_max": 2.0}), tmp_path)
+    elsewhere = Backtester(make_market(2, days=1, assets=5), thresholds={"turnover_max": 2.0})
+    context = RecordingContext(elsewhere, tmp_path)
     pid = os.fork()
     if pid == 0:
         try:
