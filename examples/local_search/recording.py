@@ -13,7 +13,7 @@ A context of your own has to offer what the genetic template reads:
     to submit it        _enqueue_deferred_submission_payload, _submission_cancelled
     if it is there      analytics, max_depth, thresholds, record_search_run_metrics, _stop_event,
                         _n_jobs, _worker_processes, _named_universe, _signal_pool_name,
-                        _metaparameters
+                        _metaparameters, _graph_validator
 
 The random template does with the first line. Where `_quillmere_runtime_search` is true, it evaluates
 what it draws, and needs `_era_config` and `_safe_record`, too.
@@ -53,7 +53,7 @@ CREATE TABLE IF NOT EXISTS submission_queue (  -- whoever submits a signal leave
     eval_id TEXT NOT NULL,
     payload_json TEXT NOT NULL
 );
-DELETE FROM submission_queue
+DELETE FROM submission_queue  -- what was queued twice before there was this index
     WHERE rowid NOT IN (SELECT MIN(rowid) FROM submission_queue GROUP BY eval_id);
 CREATE UNIQUE INDEX IF NOT EXISTS queued_once ON submission_queue (eval_id);
 CREATE TABLE IF NOT EXISTS run_metrics (
