@@ -1,7 +1,9 @@
 """A contributor's day: one process searches, another hears from the service, others show it."""
 
 import json
+import os
 import re
+import signal
 import subprocess
 import sys
 from importlib import metadata
@@ -27,7 +29,7 @@ from quillmere.submissions.prestoval import notify_submission_status as notify
 paid = {"usdc": 12.5}
 for submission, status, evidence in [
     ("signal-1", "signal_useful", {"payment": paid}),
-    ("signal-2", "signal_os_failed", {"failure_reason": "stale data"}),
+    ("signal-2", "signal_os_failed", {"failure_reason": "stale \\x1b[2Jdata"}),
     ("signal-3", "paid", {"payment_usdc": 3.0}),
     ("signal-1", "signal_useful", {}),
 ]:
@@ -38,8 +40,9 @@ INSTALLED = list(metadata.distributions(name="quillmere"))[:1]
 WALLET = "0x" + "ab" * 20
 
 
-def run(*words):
-    return subprocess.run([sys.executable, "-m", "quillmere", *words], capture_output=True)
+def run(*words, output=subprocess.PIPE):
+    command = [sys.executable, "-m", "quillmere", *words]
+    return subprocess.run(command, stdout=output, stderr=subprocess.PIPE)
 
 
 def shown(folder, command):
@@ -74,9 +77,9 @@ def test_what_a_search_found_submitted_and_earned(tmp_path):
         assert shown(tmp_path, "status") == status
         assert shown(tmp_path, "status events") == [
             "Events:",
-            "- signal-1 payment_usdc=12.5 state=signal_useful",
-            "- signal-3 payment_usdc=3.0 state=paid",
-            "- ERROR signal-2 error=stale data state=signal_os_failed",
+            "- signal-1 payment_usdc=12.50 state=signal_useful",
+            "- signal-3 payment_usdc=3.00 state=paid",
+            "- ERROR signal-2 error=stale \\x1b[2Jdata state=signal_os_failed",
         ]
         assert shown(tmp_path, "earnings") == [
             "Owed: 12.50 USDC",
@@ -109,3 +112,14 @@ def test_a_directory_without_a_search_stays_as_it_is(tmp_path):
     assert "Signals: 0 found, 0 submitted" in shown(tmp_path, "status")
     assert shown(tmp_path, "status events") == []
     assert list(tmp_path.iterdir()) == []
+
+
+def test_output_that_nobody_reads_or_has_room_for(tmp_path):
+    read_end, pager = os.pipe()
+    os.close(read_end)
+    disk = os.open("/dev/full", os.O_WRONLY)
+    no_room = b"cannot write the result: No space left on device\n"
+    for output, code, message in ((pager, -signal.SIGPIPE, b""), (disk, 1, no_room)):
+        answer = run("--data-dir", tmp_path, "status", output=output)
+        os.close(output)
+        assert (answer.returncode, answer.stderr) == (code, message)

@@ -89,16 +89,22 @@ def events(data_dir: Path) -> dict[str, Any]:
             " CASE WHEN failure_reason IS NOT NULL THEN 'error' END AS severity"
             " FROM submissions ORDER BY updated_at DESC LIMIT 20"
         ).fetchall()
-    return {
-        "events": [
-            {name: row[name] for name in row.keys() if row[name] is not None}  # noqa: SIM118
-            for row in submissions
-        ]
-    }
+    events = [
+        {name: row[name] for name in row.keys() if row[name] is not None}  # noqa: SIM118
+        for row in submissions
+    ]
+    for event in events:
+        if "payment_usdc" in event:
+            event["payment_usdc"] = _rounded(event["payment_usdc"])
+    return {"events": events}
+
+
+def _rounded(usdc: float) -> str:
+    return f"{usdc:.2f}"
 
 
 def _amount(usdc: float) -> dict[str, str]:
-    return {"display": f"{usdc:.2f}", "currency": "USDC"}
+    return {"display": _rounded(usdc), "currency": "USDC"}
 
 
 def earnings(data_dir: Path) -> dict[str, Any]:
