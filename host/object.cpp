@@ -69,7 +69,9 @@ entries::entries(Ref mapping) {
 }
 
 entries::cursor& entries::cursor::operator++() {
+  check_signals_in(position_);
   if (!dict_) {
+    ++position_;
     advance();
     return *this;
   }

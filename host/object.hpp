@@ -282,6 +282,14 @@ void Ref::set_item(const K& key, const T& value) const {
 
 // --- walking containers -----------------------------------------------------------------
 
+// For loops that call nothing: lets an interrupt end them. Code of the caller may run.
+inline void check_signals() { checked(PyErr_CheckSignals()); }
+
+// The same in the `step`th round of a loop, now and then.
+inline void check_signals_in(Py_ssize_t step) {
+  if (step % 65536 == 65535) check_signals();
+}
+
 // for (const Object& item : iterate(anything)), as the host iterates: sound also when the body
 // changes a list.
 class iterate {
@@ -297,12 +305,14 @@ class iterate {
     cursor(Ref source, bool indexed) : source_(source), indexed_(indexed) { ++*this; }
     const Object& operator*() const { return item_; }
     cursor& operator++() {
+      check_signals_in(index_);
       if (!indexed_)
         advance();
       else if (index_ < PySequence_Fast_GET_SIZE(source_.get()))
-        item_ = Ref{PySequence_Fast_GET_ITEM(source_.get(), index_++)};
+        item_ = Ref{PySequence_Fast_GET_ITEM(source_.get(), index_)};
       else
         item_ = {};
+      ++index_;
       return *this;
     }
     bool operator!=(std::nullptr_t) const { return static_cast<bool>(item_); }
@@ -369,9 +379,6 @@ inline std::uint64_t version_of(Ref dict) {
   return reinterpret_cast<PyDictObject*>(dict.get())->ma_version_tag;
 #pragma GCC diagnostic pop
 }
-
-// For loops that call nothing: lets an interrupt end them. Code of the caller may run.
-inline void check_signals() { checked(PyErr_CheckSignals()); }
 
 // Stands in every recursion over data that a caller made: too deep ends in RecursionError, and an
 // interrupt ends it now and then. As the caller's code may run there, hold what you go on with.

@@ -17,6 +17,7 @@ from collections import defaultdict
 from collections.abc import Generator
 from concurrent.futures import ThreadPoolExecutor
 from functools import partial
+from itertools import repeat
 from types import SimpleNamespace
 
 import pytest
@@ -195,14 +196,21 @@ def test_a_walk_can_be_interrupted():
     def ring(*_):
         raise TimeoutError
 
-    endless = []
+    class Flat(list):
+        __iter__ = partial(repeat, 0)
+
+    class Pairs(dict):
+        items = partial(repeat, (0, 0))
+
+    nested = []
     for _ in range(60):
-        endless = [endless, endless]
+        nested = [nested, nested]
     former = signal.signal(signal.SIGALRM, ring)
-    signal.setitimer(signal.ITIMER_REAL, 0.1)
     try:
-        with pytest.raises(TimeoutError):
-            rudhaven._has_non_finite_number(endless)
+        for endless in (nested, Flat(), Pairs()):
+            signal.setitimer(signal.ITIMER_REAL, 0.1)
+            with pytest.raises(TimeoutError):
+                rudhaven._has_non_finite_number(endless)
     finally:
         signal.signal(signal.SIGALRM, former)
 
