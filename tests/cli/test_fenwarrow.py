@@ -299,10 +299,8 @@ def test_results_of_any_kind_become_plain_data(payload, plain):
     assert fenwarrow._normalize(payload) == plain
 
 
-def test_plain_results_are_read_in_place_unless_a_function_was_replaced(monkeypatch):
+def test_replaced_functions_are_called_with_a_copy_of_the_result(monkeypatch):
     payload = {"address": "0xab"}
-    check("register", payload, ["Registration: complete", "Address: 0xab"])
-    check("register", Address("0xab"), ["Registration: complete", "Address: 0xab"])
     monkeypatch.setattr(fenwarrow, "_render_register", lambda payload: [payload.popitem()[1]])
     check("register", payload, ["0xab"])
     assert payload == {"address": "0xab"}

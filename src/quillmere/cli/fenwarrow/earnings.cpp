@@ -16,30 +16,6 @@ struct AgeUnit {
 constexpr AgeUnit age_units[] = {
     {90, 1, "s old"}, {5400, 60, "m old"}, {172800, 3600, "h old"}, {HUGE_VAL, 86400, "d old"}};
 
-// Puts a line together piece by piece: a ledger may have entries by the hundred thousand.
-class Line {
- public:
-  Line() {
-    _PyUnicodeWriter_Init(&writer_);
-    writer_.min_length = 80;  // most lines need no more, and so no second allocation
-  }
-  ~Line() {
-    if (attached()) _PyUnicodeWriter_Dealloc(&writer_);
-  }
-  Line& operator<<(Ref value) {
-    checked(_PyUnicodeWriter_WriteStr(&writer_, to_text(value).get()));
-    return *this;
-  }
-  Line& operator<<(std::string_view ascii) {
-    checked(_PyUnicodeWriter_WriteASCIIString(&writer_, ascii.data(), std::ssize(ascii)));
-    return *this;
-  }
-  Object text() { return Object::take(_PyUnicodeWriter_Finish(&writer_)); }
-
- private:
-  _PyUnicodeWriter writer_;
-};
-
 Object currency(Ref amount) {
   const Object code = entry(amount, "currency"_n);
   return code.truth() ? code : Object{"USDC"_n};
@@ -114,18 +90,14 @@ Function<Lines(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payload
 
 Function<Object(Ref)> render_earnings_record{"_render_earnings_record(record)", [](Ref record) {
   const Object amount = mapping_entry(record, "amount"_n);
-  Line line;
-  line << "  " << shown(amount, "display"_n, "0"_n) << " " << currency(amount);
-  const auto add_if_set = [&](std::string_view before, Ref key, std::string_view after = "") {
-    const Object value = entry(record, key);
-    if (!value.truth()) return false;
-    line << before << text_of(value, ""_n) << after;
-    return true;
-  };
-  add_if_set(" on ", "occurredAtUtc"_n);
-  add_if_set(" for ", "attributionType"_n);
-  add_if_set(" (", "signalId"_n, ")") || add_if_set(" (", "strategyId"_n, ")");
-  return line.text();
+  Lines parts{text("  ", shown(amount, "display"_n, "0"_n), " ", currency(amount))};
+  if (has(record, "occurredAtUtc"_n))
+    parts.push_back(text("on ", shown(record, "occurredAtUtc"_n)));
+  if (has(record, "attributionType"_n))
+    parts.push_back(text("for ", shown(record, "attributionType"_n)));
+  const Ref source = has(record, "signalId"_n) ? "signalId"_n : "strategyId"_n;
+  if (has(record, source)) parts.push_back(text("(", shown(record, source), ")"));
+  return joined(" "_n, parts);
 }};
 
 }  // namespace fenwarrow

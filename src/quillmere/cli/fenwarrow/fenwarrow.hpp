@@ -15,8 +15,6 @@ using Lines = std::vector<Object>;
 extern Function<Object(Ref)> normalize;
 extern Function<Object(Ref)> as_mapping;
 extern Function<Object(Ref, Ref)> text_of;
-// Whether normalising would give no more than an equal copy.
-bool is_plain(Ref value);
 
 // earnings.cpp
 extern Function<Object(Ref)> age_text;

@@ -6,22 +6,6 @@ using namespace fenwarrow;
 
 namespace {
 
-// All that the entry below sets to work.
-const auto functions =
-    std::tie(normalize, as_mapping, text_of, age_text, owed_text, earnings_summary_line,
-             render_earnings, render_earnings_record, render_status, pid_suffix, heartbeat_suffix,
-             download_line, format_percent, feature_rotation_line, render_init, render_register,
-             render_local, render_callback_registration, render_callback_list,
-             render_callback_event, render_callback_remove, events_from_payload, render_events);
-
-// The payload as the views read it. They change nothing, so that data which is plain already is
-// not copied for them; a function that took the place of one of ours may do so.
-Object plain_data(Ref payload) {
-  const auto are_own = [](const auto&... each) { return all_own(each...); };
-  if (std::apply(are_own, functions) && is_plain(payload)) return payload;
-  return normalize(payload);
-}
-
 // A command's words, compared with those that a view is for.
 struct Command {
   Object words;
@@ -42,7 +26,7 @@ Function<Lines(Ref, Ref)> render_fenwarrow{
     "render_fenwarrow(command, payload)\n"
     "Return the lines that show the result of a command.",
     [](Ref words, Ref payload) {
-  const Object result = plain_data(payload);
+  const Object result = normalize(payload);
   const Command command{to_tuple(words)};
   const Object mapping = as_mapping(result);
 
@@ -70,6 +54,12 @@ HOST_MODULE(fenwarrow, "Plain-text output of the contributor's commands.") {
   event_details.set(make_frozen_set("algorithm", "callbacks_dispatched", "error", "payment_usdc",
                                     "pid", "signals_found", "signals_submitted", "state"));
   marked_severities.set(make_frozen_set("WARN", "ERROR", "CRITICAL"));
-  std::apply([&](auto&... each) { module.bind(each...); }, functions);
-  module.bind(render_fenwarrow);
+  module.bind(render_fenwarrow, normalize, as_mapping, text_of);
+  module.bind(render_earnings, render_earnings_record, earnings_summary_line, owed_text, age_text);
+  module.bind(render_status, pid_suffix, heartbeat_suffix, download_line, format_percent,
+              feature_rotation_line);
+  module.bind(render_init, render_register, render_local);
+  module.bind(render_callback_registration, render_callback_list, render_callback_event,
+              render_callback_remove);
+  module.bind(events_from_payload, render_events);
 }

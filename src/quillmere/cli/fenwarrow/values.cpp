@@ -34,22 +34,6 @@ Function<Object(Ref)> normalize{"_normalize(value)", [](Ref value) -> Object {
   return value;
 }};
 
-bool is_plain(Ref value) {
-  if (is_plain_scalar(value)) return true;
-  const Object held = value;  // an interrupt's handler may change what it stands in
-  const RecursionGuard guard;
-  if (PyList_CheckExact(value.get())) {
-    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(value.get()); ++i)
-      if (!is_plain(PyList_GET_ITEM(value.get(), i))) return false;
-    return true;
-  }
-  if (!PyDict_CheckExact(value.get())) return false;
-  PyObject *key, *item;
-  for (Py_ssize_t position = 0; PyDict_Next(value.get(), &position, &key, &item);)
-    if (!PyUnicode_CheckExact(key) || !is_plain(item)) return false;
-  return true;
-}
-
 Function<Object(Ref)> as_mapping{"_as_mapping(value)", [](Ref value) {
   return PyDict_Check(value.get()) ? Object{value} : make_dict();
 }};
