@@ -2,7 +2,9 @@
 
 #include "constants.hpp"
 #include "numbers.hpp"
+#include "parameters.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace host;
@@ -23,12 +25,12 @@ Object labelled(Ref name) { return text("config param ", to_repr(name)); }
 
 Object child(Ref type, Ref value) { return make_dict("type"_k = type, "node"_k = value); }
 
-bool admits_zero(const Parameter& parameter) {
+bool admits_zero(Ref parameter) {
   const auto [has_min, min, has_max, max, valid] = numeric_bounds(parameter);
   return valid && has_min && given(min) <= 0.0;
 }
 
-Judged integer_child(Ref name, const Parameter& parameter, Ref value, Ref window_limit) {
+Judged integer_child(Ref name, Ref parameter, Ref value, Ref window_limit) {
   if (!is_integer(value)) return refuse(labelled(name), " has no safe int default/range");
   Object reason = numeric_bounds_reason(parameter, value);
   if (!reason.is_none()) return refuse(labelled(name), " ", reason);
@@ -43,7 +45,7 @@ Judged integer_child(Ref name, const Parameter& parameter, Ref value, Ref window
   return {child("int"_n, value), None};
 }
 
-Judged float_child(Ref name, const Parameter& parameter, Ref value) {
+Judged float_child(Ref name, Ref parameter, Ref value) {
   if (!is_integer(value) && !PyFloat_Check(value.get()))
     return refuse(labelled(name), " has no safe float default/range");
   Object reason = numeric_bounds_reason(parameter, value);
@@ -67,35 +69,34 @@ Judged list_child(Ref name, Ref value) {
 
 }  // namespace
 
-Function<Judged(Ref, const Parameter&, Ref)> config_child{
+bool is_configuration(Ref type) {
+  constexpr const char* types[] = {"int", "float", "string", "bool", "list"};
+  return std::any_of(std::begin(types), std::end(types),
+                     [type](const char* one) { return is_text(type, one); });
+}
+
+Function<Judged(Ref, Ref, Ref)> config_child{
     "_halvaric_config_child(function_name, param, window_limit=None)",
-    [](Ref, const Parameter& parameter, Ref window_limit) -> Judged {
-  const ParameterType type = parameter.type();
-  const Object name = parameter.get<"name">(""_n);
-  const Object declared = parameter.get<"type">();
+    [](Ref, Ref parameter, Ref window_limit) -> Judged {
+  const Object type = parameter.item_or("type"_n, None);
+  const Object name = parameter.item_or("name"_n, ""_n);
   const bool defaulted = has_default(parameter);
-  if (!defaulted && parameter.get<"required">().truth())
+  if (!defaulted && parameter.item_or("required"_n, None).truth())
     return refuse("rotation requires explicit config param ", to_repr(name),
                   " for SIGNAL generation");
-  if (!is_configuration(type)) return refuse("unsupported config param type ", to_repr(declared));
-  if (!defaulted) return refuse(labelled(name), " missing required ", declared, " default");
+  if (!is_configuration(type)) return refuse("unsupported config param type ", to_repr(type));
+  if (!defaulted) return refuse(labelled(name), " missing required ", type, " default");
 
-  const Object value = parameter.get<"default">();
-  switch (type) {
-    case ParameterType::integer:
-      return integer_child(name, parameter, value, window_limit);
-    case ParameterType::real:
-      return float_child(name, parameter, value);
-    case ParameterType::list:
-      return list_child(name, value);
-    case ParameterType::boolean:
-      if (!PyBool_Check(value.get())) return refuse(labelled(name), " has no safe bool default");
-      return {child("bool"_n, value), None};
-    default:
-      if (!is_filled_text(value))
-        return refuse(labelled(name), " has no safe string default/range");
-      return {child("string"_n, value), None};
+  const Object value = parameter.item_or("default"_n, None);
+  if (is_text(type, "int")) return integer_child(name, parameter, value, window_limit);
+  if (is_text(type, "float")) return float_child(name, parameter, value);
+  if (is_text(type, "list")) return list_child(name, value);
+  if (is_text(type, "bool")) {
+    if (!PyBool_Check(value.get())) return refuse(labelled(name), " has no safe bool default");
+    return {child("bool"_n, value), None};
   }
+  if (!is_filled_text(value)) return refuse(labelled(name), " has no safe string default/range");
+  return {child("string"_n, value), None};
 }};
 
 Function<Object(Ref, long long)> plain_config_value{"_halvaric_plain_config_value(value, depth=0)",
@@ -138,9 +139,8 @@ Function<Object(Ref, long long)> plain_config_value{"_halvaric_plain_config_valu
   raise(PyExc_ValueError, "unsupported config default type ", Ref{value.type()}.attr("__name__"_n));
 }};
 
-Function<Object(const Parameter&, Ref)> numeric_bounds_reason{
-    "_halvaric_numeric_bounds_reason(param, value)",
-    [](const Parameter& parameter, Ref value) -> Object {
+Function<Object(Ref, Ref)> numeric_bounds_reason{"_halvaric_numeric_bounds_reason(param, value)",
+                                                 [](Ref parameter, Ref value) -> Object {
   const auto number = if_readable([value] { return to_double(value); });
   if (!number) return "has non-numeric default/range"_n;
   if (!is_finite(*number)) return "has non-finite numeric default/range"_n;

@@ -11,32 +11,26 @@ bool begins_with(Ref text, Ref opening) {
          checked(PyUnicode_Tailmatch(text.get(), opening.get(), 0, PY_SSIZE_T_MAX, -1)) != 0;
 }
 
-// The labels of a log context, with these in place of missing ones.
-Labels labels_of(Ref log_context, Ref template_name, Ref stage, Ref generator) {
-  const auto label = [log_context](Ref key, Ref fallback) {
-    const Object own =
-        PyDict_Check(log_context.get()) ? log_context.item_or(key, None) : Object{None};
-    return to_text(own.truth() ? Ref{own} : fallback);
-  };
-  return {label("template"_n, template_name), label("stage"_n, stage),
-          label("generator"_n, generator)};
-}
-
 }  // namespace
 
 Function<Object(Ref, Ref, Ref, Ref)> generation_log_context{
     "_signal_generation_log_context(log_context=None, template_name='signal_generation', "
     "stage='fresh_candidates', generator='signal_generation')",
     [](Ref log_context, Ref template_name, Ref stage, Ref generator) {
-  const Labels labels = labels_of(log_context, template_name, stage, generator);
-  return make_dict("template"_k = std::get<0>(labels), "stage"_k = std::get<1>(labels),
-                   "generator"_k = std::get<2>(labels));
+  const auto label = [log_context](Ref key, Ref fallback) {
+    const Object own =
+        PyDict_Check(log_context.get()) ? log_context.item_or(key, None) : Object{None};
+    return to_text(own.truth() ? Ref{own} : fallback);
+  };
+  const Object labels = make_dict();
+  labels.set_item("template"_n, label("template"_n, template_name));
+  labels.set_item("stage"_n, label("stage"_n, stage));
+  labels.set_item("generator"_n, label("generator"_n, generator));
+  return labels;
 }};
 
 Function<Labels(Ref)> halvaric_log_context{"_halvaric_log_context(log_context=None)",
                                            [](Ref log_context) -> Labels {
-  if (generation_log_context.own())
-    return labels_of(log_context, "halvaric"_n, "fresh_candidates"_n, "halvaric_graphs"_n);
   const Object labels =
       generation_log_context(log_context, "halvaric"_n, "fresh_candidates"_n, "halvaric_graphs"_n);
   return {labels.item("template"_n), labels.item("stage"_n), labels.item("generator"_n)};

@@ -9,23 +9,14 @@ using namespace host;
 
 namespace vostrahel {
 
-Ref real_zero() {
-  static PyObject* zero = nullptr;
-  if (zero == nullptr) zero = to_object(0.0).release();
-  return zero;
-}
-
 Function<bool(Ref)> is_finite_number{"_halvaric_is_finite_number(value)", [](Ref value) {
-  if (PyFloat_CheckExact(value.get())) return std::isfinite(PyFloat_AS_DOUBLE(value.get()));
   if (!value.equals(value)) return false;
   const double number = PyFloat_AsDouble(value.get());  // unlike float(), it reads no text
   if (number == -1.0 && PyErr_Occurred()) throw Error{};
   return std::isfinite(number);
 }};
 
-bool is_finite(double number) {
-  return is_finite_number.own() ? std::isfinite(number) : is_finite_number(to_object(number));
-}
+bool is_finite(double number) { return is_finite_number(to_object(number)); }
 
 Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
                                       [](Ref value, Ref fallback) -> Object {
@@ -33,13 +24,12 @@ Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
   return number && is_finite_number(*number) ? *number : Object{fallback};
 }};
 
-double read_real(Ref value) { return to_double(read_float(value, real_zero())); }
+double read_real(Ref value) { return to_double(read_float(value, to_object(0.0))); }
 
-double read_item(Ref mapping, Ref key) { return read_real(mapping.item_or(key, real_zero())); }
+double read_item(Ref mapping, Ref key) { return read_real(mapping.item_or(key, to_object(0.0))); }
 
 Function<Object(Ref, Ref)> read_int{"_halvaric_int(value, default)",
                                     [](Ref value, Ref fallback) -> Object {
-  if (PyLong_CheckExact(value.get())) return value;
   if (PyBool_Check(value.get())) return fallback;
   return if_readable([value] { return to_int(value); }).value_or(fallback);
 }};

@@ -5,8 +5,6 @@
 
 namespace vostrahel {
 
-host::Ref real_zero();  // 0.0
-
 extern host::Function<bool(host::Ref)> is_finite_number;
 bool is_finite(double number);  // the same
 extern host::Function<host::Object(host::Ref, host::Ref)> read_float;

@@ -9,10 +9,6 @@ namespace vostrahel {
 
 namespace {
 
-bool is_word(Ref value, Ref word) {
-  return PyUnicode_Check(value.get()) && is_same_text(value, word);
-}
-
 // What an object declares by its attributes.
 Object declared_by_attributes(Ref declaration) {
   Object parameter = make_dict();
@@ -26,39 +22,28 @@ Object declared_by_attributes(Ref declaration) {
 
 }  // namespace
 
-ParameterType Parameter::type() const {
-  const Ref type = get<"type">();
-  if (is_word(type, "data"_n)) return ParameterType::data;
-  if (is_word(type, "int"_n)) return ParameterType::integer;
-  if (is_word(type, "float"_n)) return ParameterType::real;
-  if (is_word(type, "string"_n)) return ParameterType::text;
-  if (is_word(type, "bool"_n)) return ParameterType::boolean;
-  if (is_word(type, "list"_n)) return ParameterType::list;
-  if (is_word(type, "filtration"_n)) return ParameterType::filtration;
-  return ParameterType::unsupported;
-}
-
-Function<std::optional<Parameter>(Ref, const Position&)> read_parameter{
-    "_halvaric_param_dict(raw_param, default_name)",
-    [](Ref declaration, const Position& default_name) -> std::optional<Parameter> {
-  std::optional<Parameter> parameter{
-      PyDict_Check(declaration.get()) ? Object{declaration}
-      : is_text(declaration)          ? make_dict("name"_k = default_name, "type"_k = declaration)
-                                      : declared_by_attributes(declaration)};
-  parameter->copy();
-  if (!is_filled_text(parameter->get<"name">())) parameter->set<"name">(default_name);
-  if (!parameter->get<"type">(Ref{}) || parameter->get<"variadic">().truth()) parameter.reset();
+Function<Object(Ref, Ref)> read_parameter{"_halvaric_param_dict(raw_param, default_name)",
+                                          [](Ref declaration, Ref default_name) -> Object {
+  const Object parameter = PyDict_Check(declaration.get()) ? Ref{&PyDict_Type}(declaration)
+                           : is_text(declaration)
+                               ? make_dict("name"_k = default_name, "type"_k = declaration)
+                               : declared_by_attributes(declaration);
+  if (!is_filled_text(parameter.item_or("name"_n, None)))
+    parameter.set_item("name"_n, default_name);
+  if (!parameter.contains("type"_n) || parameter.item_or("variadic"_n, None).truth()) return None;
   return parameter;
 }};
 
-Function<bool(const Parameter&)> has_default{
-    "_halvaric_param_has_default(param)",
-    [](const Parameter& parameter) { return !parameter.get<"default">().is_none(); }};
+bool is_input(Ref parameter) { return is_text(parameter.item_or("type"_n, None), "data"); }
 
-Function<Bounds(const Parameter&)> numeric_bounds{"_halvaric_numeric_bounds(param)",
-                                                  [](const Parameter& parameter) -> Bounds {
-  const Object declared_min = parameter.get<"min">();
-  const Object declared_max = parameter.get<"max">();
+Function<bool(Ref)> has_default{"_halvaric_param_has_default(param)", [](Ref parameter) {
+  return !parameter.item_or("default"_n, None).is_none();
+}};
+
+Function<Bounds(Ref)> numeric_bounds{"_halvaric_numeric_bounds(param)",
+                                     [](Ref parameter) -> Bounds {
+  const Object declared_min = parameter.item_or("min"_n, None);
+  const Object declared_max = parameter.item_or("max"_n, None);
   const bool has_min = !declared_min.is_none();
   const bool has_max = !declared_max.is_none();
 
@@ -88,19 +73,17 @@ Function<Object(bool, Ref, bool, Ref)> numeric_range_label{
   return text("[", has_min ? min : "-inf"_n, ", ", has_max ? max : "inf"_n, "]");
 }};
 
-Function<std::tuple<Parameter, bool>(const Parameter&, bool)> with_default_window{
+Function<std::tuple<Object, bool>(Ref, bool)> with_default_window{
     "_halvaric_param_with_default_first_window(param, already_defaulted)",
-    [](const Parameter& parameter, bool already_defaulted) -> std::tuple<Parameter, bool> {
-  if (already_defaulted || parameter.type() != ParameterType::integer ||
-      !is_word(parameter.get<"name">(), "window"_n) || parameter.get<"required">().truth() ||
-      has_default(parameter))
-    return {parameter, false};
-
+    [](Ref parameter, bool already_defaulted) -> std::tuple<Object, bool> {
   const long long window = default_window;
-  if (!is_within(numeric_bounds(parameter), static_cast<double>(window))) return {parameter, false};
-  Parameter defaulted = parameter;
-  defaulted.copy();
-  defaulted.set<"default">(window);
+  if (already_defaulted || !is_text(parameter.item_or("type"_n, None), "int") ||
+      !is_text(parameter.item_or("name"_n, None), "window") ||
+      parameter.item_or("required"_n, None).truth() || has_default(parameter) ||
+      !is_within(numeric_bounds(parameter), static_cast<double>(window)))
+    return {parameter, false};
+  const Object defaulted = Ref{&PyDict_Type}(parameter);
+  defaulted.set_item("default"_n, window);
   return {defaulted, true};
 }};
 

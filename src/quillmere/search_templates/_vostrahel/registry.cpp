@@ -1,6 +1,7 @@
 #include "registry.hpp"
 
 #include "numbers.hpp"
+#include "parameters.hpp"
 
 #include <algorithm>
 
@@ -10,43 +11,15 @@ namespace vostrahel {
 
 namespace {
 
-// Adds to a parameter what only the other one tells.
-template <Literal... Keys>
-void complete(Parameter& parameter, const Parameter& other) {
-  const auto add = [&]<Literal Key>() {
-    if (!parameter.get<Key>().is_none()) return;
-    if (const Ref value = other.get<Key>(); !value.is_none()) parameter.set<Key>(value);
-  };
-  (add.template operator()<Keys>(), ...);
+Object by_name(const std::vector<Object>& parameters) {
+  const Object named = make_dict();
+  for (const Object& parameter : parameters)
+    if (const Object name = parameter.item_or("name"_n, None); is_filled_text(name))
+      named.set_item(name, parameter);
+  return named;
 }
-
-bool is_input(const Parameter& parameter) { return parameter.type() == ParameterType::data; }
 
 }  // namespace
-
-NamedParameters::operator Object() const {
-  if (!by_name_) {
-    by_name_ = make_dict();
-    for (const Parameter& parameter : parameters_)
-      if (const Object name = parameter.get<"name">(); is_filled_text(name))
-        by_name_.set_item(name, parameter);
-  }
-  return by_name_;
-}
-
-const Parameter* NamedParameters::find(Ref name) const {
-  if (by_name_) {
-    found_ = from_object<std::optional<Parameter>>(by_name_.item_or(name, None));
-    return found_ ? &*found_ : nullptr;
-  }
-  if (!is_filled_text(name)) return nullptr;
-  const auto found =
-      std::find_if(parameters_.rbegin(), parameters_.rend(), [name](const Parameter& one) {
-    const Ref own = one.get<"name">();
-    return is_text(own) && is_same_text(own, name);
-  });
-  return found != parameters_.rend() ? &*found : nullptr;
-}
 
 std::optional<Object> find_registry_entry(Ref registry, Ref name) {
   const Object has = registry.attr_or("has"_n, None);
@@ -86,86 +59,85 @@ Function<bool(Ref)> lazy_factory_resolves{"_halvaric_lazy_factory_resolves(entry
   }).has_value();
 }};
 
-Function<std::vector<Parameter>(Ref)> schema_param_list{"_halvaric_schema_param_list(schema)",
-                                                        [](Ref schema) {
-  std::vector<Parameter> params;
-  if (!PyDict_Check(schema.get()) && !is_list_or_tuple(schema)) return params;
-  params.reserve(schema.size());
-  read_parameters(schema, [&params](std::optional<Parameter> param, const Position&) {
-    if (param) params.push_back(*std::move(param));
-    return true;
-  });
+Function<std::vector<Object>(Ref)> schema_param_list{"_halvaric_schema_param_list(schema)",
+                                                     [](Ref schema) {
+  std::vector<Object> params;
+  if (PyDict_Check(schema.get()) || is_list_or_tuple(schema))
+    read_parameters(schema, [&params](const Object& param, Ref) {
+      if (!param.is_none()) params.push_back(param);
+      return true;
+    });
   return params;
 }};
 
-Function<Parameter(const Parameter&, const NamedParameters&)> merge_param_metadata{
-    "_halvaric_merge_param_metadata(param, source_by_name)",
-    [](const Parameter& param, const NamedParameters& source_by_name) {
-  Parameter merged = param;
-  merged.copy();
-  if (const Parameter* const source = source_by_name.find(param.get<"name">(""_n)))
-    complete<"default", "min", "max", "required", "choices", "options", "enum">(merged, *source);
+Function<Object(Ref, Ref)> merge_param_metadata{
+    "_halvaric_merge_param_metadata(param, source_by_name)", [](Ref param, Ref source_by_name) {
+  const Object merged = Ref{&PyDict_Type}(param);
+  const Object source = source_by_name.item_or(param.item_or("name"_n, ""_n), None);
+  if (source.is_none()) return merged;
+  for (const Ref key :
+       {"default"_n, "min"_n, "max"_n, "required"_n, "choices"_n, "options"_n, "enum"_n}) {
+    if (!merged.item_or(key, None).is_none()) continue;
+    if (const Object value = source.item_or(key, None); !value.is_none())
+      merged.set_item(key, value);
+  }
   return merged;
 }};
 
-Function<Schema(const Schema&, const Schema&, Ref)> merge_registry_param_schema{
+Function<Object(Ref, Ref, Ref)> merge_registry_param_schema{
     "_halvaric_merge_registry_param_schema(source_schema, registry_schema, arity)",
-    [](const Schema& source_schema, const Schema& registry_schema, Ref arity) -> Schema {
-  const std::vector<Parameter> registry_params = schema_param_list(registry_schema);
-  if (registry_params.empty())
-    return Object{source_schema}.is_none() ? registry_schema : source_schema;
-  const std::vector<Parameter> source_params = schema_param_list(source_schema);
+    [](Ref source_schema, Ref registry_schema, Ref arity) -> Object {
+  const std::vector<Object> registry_params = schema_param_list(registry_schema);
+  if (registry_params.empty()) return source_schema.is_none() ? registry_schema : source_schema;
+  const std::vector<Object> source_params = schema_param_list(source_schema);
   if (source_params.empty()) return registry_schema;
 
-  const NamedParameters source_by_name{source_params};
-  std::vector<Parameter> merged;
-  merged.reserve(registry_params.size());
-  for (const Parameter& param : registry_params)
+  const Object source_by_name = by_name(source_params);
+  std::vector<Object> merged;
+  for (const Object& param : registry_params)
     merged.push_back(merge_param_metadata(param, source_by_name));
   if (std::any_of(registry_params.begin(), registry_params.end(), is_input))
-    return Schema{std::move(merged)};
+    return to_object(merged);
 
   // The data inputs that only the vocabulary lists come first, if their number is right.
-  const NamedParameters merged_by_name{merged};
-  std::vector<Parameter> completed;
+  const Object merged_by_name = by_name(merged);
+  std::vector<Object> completed;
   long long inputs = 0;
-  for (const Parameter& param : source_params) {
-    const Object name = param.get<"name">();
+  for (const Object& param : source_params) {
+    const Object name = param.item_or("name"_n, None);
     if (!is_input(param) || !is_filled_text(name)) continue;
     ++inputs;
-    if (merged_by_name.find(name) == nullptr) completed.emplace_back(param).copy();
+    if (!merged_by_name.contains(name)) completed.push_back(Ref{&PyDict_Type}(param));
   }
-  if (!arity.is_none() && saturated(arity) != inputs) return Schema{std::move(merged)};
+  if (!arity.is_none() && saturated(arity) != inputs) return to_object(merged);
   completed.insert(completed.end(), merged.begin(), merged.end());
-  return Schema{std::move(completed)};
+  return to_object(completed);
 }};
 
-Function<Metadata(const Metadata&, Ref)> registry_function_metadata{
-    "_halvaric_registry_function_metadata(fn, registry)",
-    [](const Metadata& fn, Ref registry) -> Metadata {
-  if (registry.is_none() || !fn.is_dict()) return fn;
-  const Ref name = fn.get<"name">();
+Function<Object(Ref, Ref)> registry_function_metadata{
+    "_halvaric_registry_function_metadata(fn, registry)", [](Ref fn, Ref registry) -> Object {
+  if (registry.is_none() || !PyDict_Check(fn.get())) return fn;
+  const Object name = fn.item_or("name"_n, None);
   if (!is_filled_text(name)) return fn;
   const Object entry = find_registry_entry(registry, name).value_or(Object{});
   if (!entry) return fn;
 
-  Metadata merged = fn;
-  merged.copy();
-  const auto overlay = [&]<Literal Key>(Ref attribute) {
+  const Object merged = Ref{&PyDict_Type}(fn);
+  const auto overlay = [&](Ref attribute, Ref key) {
     if (const Object value = entry.attr_or(attribute, None); !value.is_none())
-      merged.set<Key>(value);
+      merged.set_item(key, value);
   };
-  overlay.operator()<"function_type">("function_type"_n);
-  overlay.operator()<"function_family">("family"_n);
-  overlay.operator()<"function_subfamily">("subfamily"_n);
-  const Object schema = entry.attr_or("param_schema"_n, None);
-  const Object arity = entry.attr_or("arity"_n, None);
-  if (!schema.is_none())
-    merged.set_schema(
-        merge_registry_param_schema(fn.schema(), Schema{schema}, read_int(arity, None)));
-  overlay.operator()<"stateful">("stateful"_n);
-  if (!arity.is_none()) merged.set<"arity">(arity);
-  overlay.operator()<"engine_only">("engine_only"_n);
+  overlay("function_type"_n, "function_type"_n);
+  overlay("family"_n, "function_family"_n);
+  overlay("subfamily"_n, "function_subfamily"_n);
+  if (const Object schema = entry.attr_or("param_schema"_n, None); !schema.is_none()) {
+    const Object arity = read_int(entry.attr_or("arity"_n, None), None);
+    merged.set_item("param_schema"_n,
+                    merge_registry_param_schema(fn.item_or("param_schema"_n, None), schema, arity));
+  }
+  overlay("stateful"_n, "stateful"_n);
+  overlay("arity"_n, "arity"_n);
+  overlay("engine_only"_n, "engine_only"_n);
   return merged;
 }};
 

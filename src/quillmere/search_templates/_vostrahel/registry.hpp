@@ -3,10 +3,8 @@
 #pragma once
 
 #include "host/host.hpp"
-#include "metadata.hpp"
 
 #include <optional>
-#include <span>
 #include <vector>
 
 namespace vostrahel {
@@ -23,29 +21,13 @@ extern host::Function<host::Object(host::Ref, host::Ref)> registry_safety_reason
 extern host::Function<bool(host::Ref)> lazy_factory_resolves;
 
 // The vocabulary's entry overlaid with the registry's; the entry itself when there is none.
-extern host::Function<Metadata(const Metadata&, host::Ref)> registry_function_metadata;
-
-// Parameters to be found by name. Callers know them as a dictionary.
-class NamedParameters {
- public:
-  explicit NamedParameters(host::Ref by_name) : by_name_(by_name) {}
-  explicit NamedParameters(const std::vector<Parameter>& parameters) : parameters_(parameters) {}
-
-  operator host::Object() const;
-  // The last one of this name, or null; valid until the next call.
-  const Parameter* find(host::Ref name) const;
-
- private:
-  mutable host::Object by_name_;  // null until it is seen
-  std::span<const Parameter> parameters_;
-  mutable std::optional<Parameter> found_;
-};
+extern host::Function<host::Object(host::Ref, host::Ref)> registry_function_metadata;
 
 // The usable parameters of a schema.
-extern host::Function<std::vector<Parameter>(host::Ref)> schema_param_list;
+extern host::Function<std::vector<host::Object>(host::Ref)> schema_param_list;
 // (registry parameter, vocabulary parameters by name)
-extern host::Function<Parameter(const Parameter&, const NamedParameters&)> merge_param_metadata;
+extern host::Function<host::Object(host::Ref, host::Ref)> merge_param_metadata;
 // (vocabulary schema, registry schema, declared arity or None)
-extern host::Function<Schema(const Schema&, const Schema&, host::Ref)> merge_registry_param_schema;
+extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> merge_registry_param_schema;
 
 }  // namespace vostrahel

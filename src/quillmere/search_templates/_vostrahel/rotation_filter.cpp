@@ -20,32 +20,18 @@ bool is_retired_module(Ref module_path) {
   return retired_package_path(module_path).truth() || retired_module_path(module_path).truth();
 }
 
-bool has_transform_subfamily(const Metadata& fn) {
-  Object subfamily = fn.get<"function_subfamily">();
-  if (!subfamily.truth()) subfamily = fn.get<"subfamily">();
-  return subfamily.truth() && to_text(subfamily).equals("runtime_transform"_n);
-}
-
 // The registry's view of a function. What the vocabulary excludes, the registry cannot admit.
-Metadata judged_metadata(Ref name, const Metadata& entry, Ref registry) {
-  const bool engine_only = entry.get<"engine_only">().truth();
-  const bool public_alias = entry.get<"public_alias">().truth();
+Object judged_metadata(Ref name, Ref entry, Ref registry) {
+  const bool engine_only = entry.item_or("engine_only"_n, None).truth();
+  const bool public_alias = entry.item_or("public_alias"_n, None).truth();
   const bool runtime_transform = is_runtime_transform(name, entry);
-  const bool withheld = entry.get<"submittable">().is(Py_False);
-  Metadata fn = registry_function_metadata(entry, registry);
-  if (engine_only) fn.set<"engine_only">(true);
-  if (public_alias) fn.set<"public_alias">(true);
-  if (runtime_transform) fn.set<"_halvaric_source_runtime_transform">(true);
-  if (withheld) fn.set<"submittable">(false);
+  const bool withheld = entry.item_or("submittable"_n, None).is(Py_False);
+  const Object fn = registry_function_metadata(entry, registry);
+  if (engine_only) fn.set_item("engine_only"_n, true);
+  if (public_alias) fn.set_item("public_alias"_n, true);
+  if (runtime_transform) fn.set_item("_halvaric_source_runtime_transform"_n, true);
+  if (withheld) fn.set_item("submittable"_n, false);
   return fn;
-}
-
-// The same question to the judged metadata: the answer for the vocabulary's entry is marked there,
-// and of what it rests on, the registry only has a say in the subfamily.
-bool is_still_runtime_transform(Ref name, const Metadata& fn) {
-  if (!all_own(is_runtime_transform, registry_function_metadata))
-    return is_runtime_transform(name, fn);
-  return fn.get<"_halvaric_source_runtime_transform">().truth() || has_transform_subfamily(fn);
 }
 
 // Collects what a filter run finds.
@@ -81,13 +67,13 @@ struct Terms {
   Ref window_limit, node_limit, registry;
 };
 
-void judge_parameters(Ref name, const Metadata& fn, const Terms& terms, Findings& findings) {
+void judge_parameters(Ref name, Ref fn, const Terms& terms, Findings& findings) {
   const RotationSchema schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
   if (schema.reason) return findings.refuse_parameters(name, schema.reason);
   findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
-                            "function_family"_k = fn.get<"function_family">(""_n),
-                            "function_subfamily"_k = fn.get<"function_subfamily">(""_n),
-                            "stateful"_k = fn.get<"stateful">().truth(),
+                            "function_family"_k = fn.item_or("function_family"_n, ""_n),
+                            "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
+                            "stateful"_k = fn.item_or("stateful"_n, None).truth(),
                             "data_params"_k = schema.data_params,
                             "config_children"_k = schema.config_children));
 }
@@ -95,20 +81,19 @@ void judge_parameters(Ref name, const Metadata& fn, const Terms& terms, Findings
 void judge(Ref entry, const Terms& terms, Findings& findings) {
   if (!PyDict_Check(entry.get()))
     return findings.exclude("<function_entry>"_n, "function entry must be dict metadata"_n);
-  const Metadata declared{entry};
-  const Object name = declared.get<"name">();
+  const Object name = entry.item_or("name"_n, None);
   if (!is_filled_text(name))
     return findings.exclude("<missing_name>"_n, "function metadata missing name"_n);
 
-  const Metadata fn = judged_metadata(name, declared, terms.registry);
-  const Object type = fn.get<"function_type">();
+  const Object fn = judged_metadata(name, entry, terms.registry);
+  const Object type = fn.item_or("function_type"_n, None);
   if (!type.equals("rotation"_n))
     return findings.refuse(name, text("function_type=", to_repr(type), " is not rotation"),
                            unsafe_function_reason(type, None, findings.log_context()));
-  if (fn.get<"submittable">().is(Py_False))
+  if (fn.item_or("submittable"_n, None).is(Py_False))
     return findings.refuse(name, "function is not submittable"_n);
-  if (fn.get<"engine_only">().truth() || fn.get<"public_alias">().truth() ||
-      is_still_runtime_transform(name, fn))
+  if (fn.item_or("engine_only"_n, None).truth() || fn.item_or("public_alias"_n, None).truth() ||
+      is_runtime_transform(name, fn))
     return findings.refuse(name, "runtime transform or public alias"_n);
   const Object registry_reason = registry_safety_reason(name, terms.registry);
   if (!registry_reason.is_none()) return findings.refuse(name, registry_reason);
@@ -142,15 +127,18 @@ Function<std::tuple<Object, Object>(Ref, bool, Ref, Ref, Ref, Ref)> function_saf
   return findings.both();
 }};
 
-Function<bool(Ref, const Metadata&)> is_runtime_transform{
-    "_halvaric_runtime_transform_function(name, fn)", [](Ref name, const Metadata& fn) {
+Function<bool(Ref, Ref)> is_runtime_transform{"_halvaric_runtime_transform_function(name, fn)",
+                                              [](Ref name, Ref fn) {
   if (is_retired_token(name)) return true;
-  if (!fn.is_dict()) return false;
-  if (fn.get<"_halvaric_source_runtime_transform">().truth()) return true;
+  if (!PyDict_Check(fn.get())) return false;
+  if (fn.item_or("_halvaric_source_runtime_transform"_n, None).truth()) return true;
 
-  const Object declared = fn.get<"module_path">();
+  const Object declared = fn.item_or("module_path"_n, None);
   const Object module_path = declared.truth() ? to_text(declared) : Object{""_n};
-  return is_retired_module(module_path) || has_transform_subfamily(fn);
+  if (is_retired_module(module_path)) return true;
+  Object subfamily = fn.item_or("function_subfamily"_n, None);
+  if (!subfamily.truth()) subfamily = fn.item_or("subfamily"_n, None);
+  return subfamily.truth() && to_text(subfamily).equals("runtime_transform"_n);
 }};
 
 Function<Object(Ref, Ref, Ref)> unsafe_function_reason{

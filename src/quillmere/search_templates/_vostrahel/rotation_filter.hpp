@@ -2,7 +2,6 @@
 #pragma once
 
 #include "host/host.hpp"
-#include "metadata.hpp"
 
 #include <tuple>
 
@@ -19,7 +18,7 @@ extern host::Function<std::tuple<host::Object, host::Object>(host::Ref, bool, ho
                                                              host::Ref, host::Ref)>
     function_safety;
 
-extern host::Function<bool(host::Ref, const Metadata&)> is_runtime_transform;
+extern host::Function<bool(host::Ref, host::Ref)> is_runtime_transform;
 // (function type, reason against its schema or None, log context)
 extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> unsafe_function_reason;
 

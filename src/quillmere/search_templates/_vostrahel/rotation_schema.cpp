@@ -2,7 +2,7 @@
 
 #include "config_values.hpp"
 #include "numbers.hpp"
-#include "registry.hpp"
+#include "parameters.hpp"
 
 #include <algorithm>
 #include <limits>
@@ -12,11 +12,11 @@ using namespace host;
 namespace vostrahel {
 
 using Arity = std::tuple<Object, Object>;
-using Params = std::tuple<std::vector<Parameter>, Object>;
+using Params = std::tuple<std::vector<Object>, Object>;
 
 namespace {
 
-Params no_params(const Object& reason) { return {std::vector<Parameter>{}, reason}; }
+Params no_params(const Object& reason) { return {std::vector<Object>{}, reason}; }
 
 RotationSchema unsafe(const Object& reason) {
   RotationSchema schema;
@@ -51,9 +51,8 @@ RotationSchema::operator Object() const {
                    "config_children"_k = config_children);
 }
 
-Function<Arity(const Metadata&)> declared_arity{"_halvaric_declared_arity(fn)",
-                                                [](const Metadata& fn) -> Arity {
-  const Object declared = fn.is_dict() ? fn.get<"arity">() : None;
+Function<Arity(Ref)> declared_arity{"_halvaric_declared_arity(fn)", [](Ref fn) -> Arity {
+  const Object declared = PyDict_Check(fn.get()) ? fn.item_or("arity"_n, None) : Object{None};
   if (declared.is_none()) return {None, None};
   const Object arity = read_int(declared, None);
   if (arity.is_none() || saturated(arity) < 1)
@@ -61,44 +60,39 @@ Function<Arity(const Metadata&)> declared_arity{"_halvaric_declared_arity(fn)",
   return {arity, None};
 }};
 
-Function<Params(const Schema&, Ref)> schema_params{
-    "_halvaric_schema_params(schema, node_limit=None)",
-    [](const Schema& declared, Ref node_limit) -> Params {
-  if (declared.merged() && all_own(read_parameter, schema_param_list, merge_param_metadata)) {
-    // Reading them again would change nothing.
-    const Object reason = size_reason(std::ssize(*declared.merged()), node_limit);
-    return reason.is_none() ? Params{*declared.merged(), None} : no_params(reason);
-  }
-  const Object schema = declared;
+Function<Params(Ref, Ref)> schema_params{"_halvaric_schema_params(schema, node_limit=None)",
+                                         [](Ref schema, Ref node_limit) -> Params {
   if (schema.is_none()) return no_params("rotation metadata missing param_schema"_n);
-  if (!PyDict_Check(schema.get()) && !is_list_or_tuple(schema))
+  const bool by_name = PyDict_Check(schema.get());
+  if (!by_name && !is_list_or_tuple(schema))
     return no_params(
         text("unsupported param_schema container ", Ref{schema.type()}.attr("__name__"_n)));
   Object reason = size_reason(schema.size(), node_limit);
   if (!reason.is_none()) return no_params(reason);
 
-  std::vector<Parameter> params;
-  params.reserve(schema.size());
-  read_parameters(schema, [&](std::optional<Parameter> param, const Position& position) {
-    if (param)
-      params.push_back(*std::move(param));
+  std::vector<Object> params;
+  read_parameters(schema, [&](const Object& param, Ref name) {
+    if (param.is_none())
+      reason = text("unsupported param_schema entry ",
+                    by_name ? text("for ", to_repr(name)) : text("at index ", params.size()));
     else
-      reason = text("unsupported param_schema entry ", position.description());
+      params.push_back(param);
     return reason.is_none();
   });
-  return reason.is_none() ? Params{std::move(params), None} : no_params(reason);
+  return reason.is_none() ? Params{params, None} : no_params(reason);
 }};
 
-Function<RotationSchema(const Metadata&, Ref, Ref)> rotation_schema{
+Function<RotationSchema(Ref, Ref, Ref)> rotation_schema{
     "_halvaric_rotation_schema(fn, window_limit=None, node_limit=None)",
-    [](const Metadata& fn, Ref window_limit, Ref node_limit) -> RotationSchema {
-  const Object name = fn.get<"name">("<unknown>"_n);
+    [](Ref fn, Ref window_limit, Ref node_limit) -> RotationSchema {
+  const Object name = fn.item_or("name"_n, "<unknown>"_n);
   const auto [arity, arity_reason] = declared_arity(fn);
   if (!arity_reason.is_none()) return unsafe(arity_reason);
-  const auto [params, params_reason] = schema_params(fn.schema(), node_limit);
+  const auto [params, params_reason] =
+      schema_params(fn.item_or("param_schema"_n, None), node_limit);
   if (!params_reason.is_none()) return unsafe(params_reason);
 
-  const bool stateful = fn.get<"stateful">().truth();
+  const bool stateful = fn.item_or("stateful"_n, None).truth();
   RotationSchema schema;
   schema.data_params = make_list();
   schema.config_children = make_list();
@@ -106,25 +100,25 @@ Function<RotationSchema(const Metadata&, Ref, Ref)> rotation_schema{
       node_limit.is_none() ? std::numeric_limits<long long>::max() : saturated(node_limit);
   long long nodes = 1;  // the rotation itself
   bool window_defaulted = false;
-  for (const Parameter& declared : params) {
+  for (const Object& declared : params) {
     if (++nodes > budget)
       return unsafe(
           text("param_schema minimum node count exceeds node budget ", to_repr(node_limit)));
 
-    const ParameterType type = declared.type();
-    if (type == ParameterType::data) {
+    const Object type = declared.item_or("type"_n, None);
+    if (is_input(declared)) {
       append(schema.data_params, declared);
       continue;
     }
-    if (type == ParameterType::filtration)
+    if (is_text(type, "filtration"))
       return unsafe("rotation requires filtration input, which is not SIGNAL-safe"_n);
-    if (type == ParameterType::unsupported)
-      return unsafe(text("unsupported param_schema type ", to_repr(declared.get<"type">())));
+    if (!is_configuration(type))
+      return unsafe(text("unsupported param_schema type ", to_repr(type)));
 
     const auto [param, defaulted] = with_default_window(declared, window_defaulted);
     window_defaulted |= defaulted;
     // What a stateful rotation counts in minutes is how far it looks back.
-    const bool looks_back = stateful && type == ParameterType::integer;
+    const bool looks_back = stateful && is_text(type, "int");
     const auto [child, reason] = config_child(name, param, looks_back ? window_limit : None);
     if (!reason.is_none()) return unsafe(reason);
     append(schema.config_children, child);

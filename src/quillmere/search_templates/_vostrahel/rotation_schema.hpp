@@ -3,7 +3,6 @@
 #pragma once
 
 #include "host/host.hpp"
-#include "metadata.hpp"
 
 #include <tuple>
 #include <vector>
@@ -22,13 +21,13 @@ struct RotationSchema {
 };
 
 // (function metadata, lookback limit or None, node budget or None)
-extern host::Function<RotationSchema(const Metadata&, host::Ref, host::Ref)> rotation_schema;
+extern host::Function<RotationSchema(host::Ref, host::Ref, host::Ref)> rotation_schema;
 
 // The declared number of data inputs, or None; and the reason against it, or None.
-extern host::Function<std::tuple<host::Object, host::Object>(const Metadata&)> declared_arity;
+extern host::Function<std::tuple<host::Object, host::Object>(host::Ref)> declared_arity;
 
 // The parameters, and the reason against them, or None.
-extern host::Function<std::tuple<std::vector<Parameter>, host::Object>(const Schema&, host::Ref)>
+extern host::Function<std::tuple<std::vector<host::Object>, host::Object>(host::Ref, host::Ref)>
     schema_params;
 
 }  // namespace vostrahel

@@ -45,7 +45,7 @@ Function<Object(Ref, Ref)> cum_weights{"_halvaric_cum_weights(names, yield_map)"
   std::vector<double> totals;
   double total = 0.0;
   for (const Object& name : iterate(names))
-    totals.push_back(total += raw_weight(yield_map.item_or(name, real_zero())));
+    totals.push_back(total += raw_weight(yield_map.item_or(name, to_object(0.0))));
   if (!is_usable_total(total))
     for (std::size_t i = 0; i < totals.size(); ++i) totals[i] = static_cast<double>(i + 1);
   return to_object(totals);
@@ -71,7 +71,7 @@ Function<Object(Ref, Ref)> normalized_weights{"_halvaric_normalized_weights(name
   std::vector<std::pair<Object, double>> raw;
   double total = 0.0;
   for (const Object& name : iterate(names)) {
-    const Object rate = stats.item_or(name, nothing).item_or("yield_rate"_n, real_zero());
+    const Object rate = stats.item_or(name, nothing).item_or("yield_rate"_n, to_object(0.0));
     raw.emplace_back(name, raw_weight(rate));
     total += raw.back().second;
   }
@@ -103,7 +103,7 @@ Function<Object(Ref, Ref, Ref)> weight_entry{
   const Object one = to_object(1.0);
   const Object item = stats.item_or(name, nothing);
   const Object share = weights.item_or(name, nothing);
-  return make_dict("yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, real_zero())),
+  return make_dict("yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, to_object(0.0))),
                    "failure_rate"_k = read_float(item.item_or("failure_rate"_n, one), one),
                    "evaluation_count"_k = to_int(item.item_or("evaluation_count"_n, to_object(0))),
                    "cold_weight"_k = read_item(share, "cold_weight"_n),
