@@ -69,6 +69,29 @@ print(json.dumps([
     assert registered_here
 
 
+def test_the_catalog_is_whole_after_an_import_that_was_broken_off():
+    names, kinds = in_fresh_interpreter("""
+import json, sys
+
+class Interrupt:
+    def find_spec(name, *_):
+        if name.endswith(".fee_rate"):
+            sys.meta_path.remove(Interrupt)
+            raise KeyboardInterrupt
+
+sys.meta_path.insert(0, Interrupt)
+try:
+    from quillmere.simulator_engine import gristhollow
+except KeyboardInterrupt:
+    from quillmere.simulator_engine import gristhollow
+    gristhollow.validate_engine_registry_parity()
+    engines = gristhollow.gristhollow()
+    kinds = {type(engine) is gristhollow.EngineDefinition for engine in engines}
+    print(json.dumps([[engine.registered_name for engine in engines], list(kinds)]))
+""")
+    assert (names, kinds) == (BUILTINS, [True])
+
+
 def test_an_engine_of_ones_own(tmp_path):
     (tmp_path / "own_engine.py").write_text("""
 from quillmere.simulator_engine.gristhollow import register_engine

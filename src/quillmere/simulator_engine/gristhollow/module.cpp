@@ -4,6 +4,19 @@
 
 using namespace gristhollow;
 
+// An engine registers once, when its module loads. What it registered is kept for the case that
+// this module has to load anew, as after an import that was broken off.
+static Object make_catalog() {
+  static PyObject* latest = nullptr;
+  const Object made = Ref{&PyODict_Type}();
+  if (latest != nullptr)
+    for (const auto [name, definition] : entries(latest))
+      made.set_item(name,
+                    engine_definition.type().apply(make_tuple(), definition.attr("__dict__"_n)));
+  latest = Object{made}.release();
+  return made;
+}
+
 HOST_MODULE(gristhollow, "The catalog of the simulator's PnL and cost engines.") {
   module.imports_from("types", "MappingProxyType");
   for (const char* name : {"Any", "Callable", "Iterable", "Iterator", "Mapping", "TypeVar"})
@@ -17,7 +30,7 @@ HOST_MODULE(gristhollow, "The catalog of the simulator's PnL and cost engines.")
   module.set("_EngineClass", evaluate("TypeVar('_EngineClass', bound=type)"));
 
   module.bind(engine_definition, normalize_for_json);
-  module.set("_GRISTHOLLOW_BY_NAME", Ref{&PyODict_Type}());
+  module.set("_GRISTHOLLOW_BY_NAME", make_catalog());
   bind_builtin_order(module);
   module.bind(register_engine, list_engines, iterate_engines, find_engine, get_engine_definition,
               lookup_shape_tags, record_observation);
