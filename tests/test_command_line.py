@@ -11,6 +11,8 @@ from pathlib import Path
 
 import pytest
 
+from quillmere.search_tracking import TRACKER_FILE
+
 SEARCH = """
 import sys
 from attempts import SOUND, create
@@ -112,6 +114,8 @@ def test_a_directory_without_a_search_stays_as_it_is(tmp_path):
     assert "Signals: 0 found, 0 submitted" in shown(tmp_path, "status")
     assert shown(tmp_path, "status events") == []
     assert list(tmp_path.iterdir()) == []
+    (tmp_path / TRACKER_FILE).touch()  # as a search leaves it that is killed at its start
+    assert "Signals: 0 found, 0 submitted" in shown(tmp_path, "status")
 
 
 def test_output_that_nobody_reads_or_has_room_for(tmp_path):

@@ -24,8 +24,8 @@ def _tracked(data_dir: Path) -> Iterator[sqlite3.Connection]:
         connection = sqlite3.connect(f"{file.absolute().as_uri()}?mode=rw", uri=True, timeout=30)
     else:
         connection = sqlite3.connect(":memory:")
-        connection.executescript(SCHEMA)
     with closing(connection):
+        connection.executescript(SCHEMA)  # a search that has just begun may not have come to it
         connection.row_factory = sqlite3.Row
         connection.execute("BEGIN")
         yield connection
