@@ -218,10 +218,7 @@ class Writer {
       return to;
     }
     if (style_.non_finite == NonFinite::refused) return nullptr;
-    const std::string_view quote = style_.non_finite == NonFinite::quoted ? "\"" : "";
-    to = add(quote, to);
-    to = add(std::isnan(value) ? "NaN" : value > 0 ? "Infinity" : "-Infinity", to);
-    return add(",", add(quote, to));
+    return add(",", add(std::isnan(value) ? "NaN" : value > 0 ? "Infinity" : "-Infinity", to));
   }
 
   char* write_integer(PyObject* value, char* to) {

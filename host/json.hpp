@@ -10,7 +10,7 @@
 
 namespace host {
 
-enum class NonFinite { refused, bare, quoted };  // NaN as it stands, or as the text "NaN"
+enum class NonFinite { refused, bare };
 
 struct JsonStyle {
   bool ascii = true;  // escapes what is not ASCII; otherwise it stands as UTF-8
@@ -31,7 +31,7 @@ class JsonText {
 // anything else or what has no JSON form. Runs no code of the caller's.
 std::optional<JsonText> plain_json(Ref value, JsonStyle style);
 
-// The text of any value, as the host's encoder writes it or refuses it. It knows no quoted NaN.
+// The text of any value, as the host's encoder writes it or refuses it.
 Object dump_json(Ref value, JsonStyle style);
 
 struct JsonValue {

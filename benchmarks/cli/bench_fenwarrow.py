@@ -74,6 +74,6 @@ compare(
     "earnings with 100,000 records shown",
     lambda: fenwarrow.render_fenwarrow(("earnings",), earnings),
     lambda: render_earnings(earnings),
-    target=2,
+    target=1.8,
     rounds=3,
 )

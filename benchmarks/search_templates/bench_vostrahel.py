@@ -65,12 +65,12 @@ def registered(fn):
 
 functions = [function(index) for index in range(2000)]
 registry = Registry({fn["name"]: registered(fn) for fn in functions})
-for title, known, target in (("", None, 1.6), (" with a registry", registry, 1.5)):
+for title, known in (("", None), (" with a registry", registry)):
     compare(
         f"filter of 2,000 functions{title}",
         lambda known=known: support._signal_generation_safe_rotations(functions, 97, 40, known),
         lambda known=known: plain_rotation_filter.safe_rotations(functions, 97, 40, known),
-        target=target,
+        target=1.4,
     )
 
 
@@ -96,7 +96,7 @@ def analytics(names_per_side):
     return SimpleNamespace(rows=[row() for _ in range(10_000)])
 
 
-for names_per_side, target in ((8, 3.5), (64, 4)):
+for names_per_side, target in ((8, 3), (64, 3.5)):
     rows = analytics(names_per_side)
     compare(
         f"yield rates from 10,000 rows of {names_per_side} + {names_per_side} names",

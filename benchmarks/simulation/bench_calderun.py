@@ -4,7 +4,6 @@ import math
 from collections.abc import Mapping, Sequence
 
 import numpy as np
-import orjson
 from comparison import compare
 
 from quillmere.simulation import calderun
@@ -21,10 +20,6 @@ def graph(depth, column=0):
 def identity_by_json(graph):
     text = json.dumps(graph, sort_keys=True, separators=(",", ":"))
     return hashlib.sha256(text.encode()).hexdigest()
-
-
-def identity_by_orjson(graph):
-    return hashlib.sha256(orjson.dumps(graph, option=orjson.OPT_SORT_KEYS)).hexdigest()
 
 
 def json_ready(value):
@@ -83,15 +78,7 @@ compare(
     lambda: calderun.graph_identity(tree),
     lambda: identity_by_json(tree),
     name="json and hashlib",
-    target=10,
-    rounds=30,
-)
-compare(
-    "identity of a graph of 63 nodes",
-    lambda: calderun.graph_identity(tree),
-    lambda: identity_by_orjson(tree),
-    name="orjson and hashlib",
-    target=1,
+    target=2,
     rounds=30,
 )
 
@@ -101,7 +88,7 @@ compare(
     "JSON-safe copy of 1000 lists of 60 floats",
     lambda: calderun.json_ready(lists),
     lambda: json_ready(lists),
-    target=50,
+    target=25,
 )
 
 matrix = rng.standard_normal((100_000, 20))
@@ -125,7 +112,7 @@ compare(
     records,
     lambda: measures_by_numpy(matrix),
     name="NumPy",
-    target=5,
+    target=3.5,
     same=lambda ours, theirs: np.allclose(
         [
             [record[key] for record in ours.values()]

@@ -32,10 +32,6 @@ Function<bool(Ref)> is_runtime_transform_token{
     "Return whether a value has the retired runtime-transform token shape.",
     [](Ref value) {
   if (!is_text(value)) return false;
-  // Most tokens end otherwise, which is seen without taking them apart.
-  const Py_ssize_t length = PyUnicode_GET_LENGTH(value.get());
-  if (six_hex_suffix.own() && (length < 7 || PyUnicode_READ_CHAR(value.get(), length - 7) != '_'))
-    return false;
   const Object parts = Object::take(PyUnicode_Split(value.get(), "_"_n.get(), -1));
   const Py_ssize_t count = PyList_GET_SIZE(parts.get());
   return count >= 4 && parts.contains("runtime"_n) && parts.contains("transform"_n) &&
@@ -98,8 +94,6 @@ bool ends_with_parts(Ref module_path, Ref expected, bool whole) {
                                        : to_text(module_path);
   if (ends_with(path, ".__init__"_n)) path = path.call("removesuffix"_n, ".__init__"_n);
   const Py_ssize_t length = expected.size();
-  // Most paths differ in the last part already.
-  if (length > 0 && !ends_with(path, expected.item(length - 1))) return false;
   const Object parts = to_tuple(path.call("split"_n, "."_n));
   const Py_ssize_t count = parts.size();
   if (whole ? count != length : count < length) return false;

@@ -8,9 +8,6 @@
 namespace calderun {
 namespace {
 
-// Evidence goes through json_ready before it is written; the writer does the same on its way.
-constexpr JsonStyle ready_on_the_way{.ascii = true, .non_finite = NonFinite::quoted};
-
 bool stays_as_it_is(Ref value) {
   if (PyFloat_CheckExact(value.get())) return std::isfinite(PyFloat_AS_DOUBLE(value.get()));
   return is_plain_scalar(value);
@@ -24,12 +21,8 @@ bool is_numpy_value(Ref value) {
 }
 
 Object ready_items(Ref items) {
-  Object ready = to_list(items);
-  for (Py_ssize_t at = 0; at < PyList_GET_SIZE(ready.get()); ++at) {
-    const Ref item = PyList_GET_ITEM(ready.get(), at);
-    if (stays_as_it_is(item) && json_ready.own()) continue;
-    checked(PyList_SetItem(ready.get(), at, json_ready(item).release()));
-  }
+  Object ready = make_list();
+  for (const Object& item : iterate(items)) append(ready, json_ready(item));
   return ready;
 }
 
@@ -40,13 +33,6 @@ Object ready_mapping(Ref mapping) {
     ready.set_item(name, json_ready(value));
   }
   return ready;
-}
-
-// The text of a value that needs no foreign code to be written, while nothing replaces the
-// conversion.
-std::optional<JsonText> direct_text(Ref value) {
-  if (!json_ready.own()) return std::nullopt;
-  return plain_json(value, ready_on_the_way);
 }
 
 }  // namespace
@@ -72,19 +58,13 @@ Function<Object(Ref)> json_ready{
 Function<Object(Ref)> json_text{"json_text(value: Any | None) -> str | None",
                                 [](Ref value) -> Object {
   if (value.is_none()) return None;
-  if (const auto text = direct_text(value)) return to_object<std::string_view>(*text);
   return dump_json(json_ready(value), {});
 }};
 
 Function<Object(Ref)> graph_identity{"graph_identity(graph: Any) -> str", [](Ref graph) {
-  const auto identity = [](std::string_view text) {
-    const Object bytes = Object::take(PyBytes_FromStringAndSize(text.data(), std::ssize(text)));
-    return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
-  };
-  if (json_text.own())
-    if (const auto text = direct_text(graph)) return identity(*text);
   const Object text = json_text(graph);
-  return identity(text.is_none() ? "null" : utf8(text));
+  const Object bytes = (text.is_none() ? "null"_n : Ref{text}).call("encode"_n);
+  return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
 }};
 
 Object parse_json(Ref value) {
