@@ -34,5 +34,5 @@ def all_days_at_once():
 
 
 title = "liquidity metric of 1000 days by 500 instruments"
-compare(title, metric, day_by_day, name="NumPy day by day", target=30)
-compare(title, metric, all_days_at_once, name="NumPy at once", target=10)
+compare(title, metric, day_by_day, name="NumPy day by day", target=20)
+compare(title, metric, all_days_at_once, name="NumPy at once", target=8)

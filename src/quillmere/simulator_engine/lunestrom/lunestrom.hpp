@@ -16,8 +16,6 @@ extern Function<void(Ref, Ref)> validate_transform;
 extern Function<Object()> load_rotation;
 extern Function<Object(Ref, double)> apply_rotation;
 extern Function<Object(Ref, Ref, Ref)> transformed_values;
-// The same; for "rank_weight" the very array and no copy.
-Object transform_in_place(Ref masked_liquidity, Ref name, Ref params);
 
 // metric.cpp
 extern Function<double(Ref, Ref, Ref, Ref)> compute_metric;

@@ -102,9 +102,7 @@ Function<double(Ref, Ref, Ref, Ref)> compute_metric{
   const Object masked = to_doubles(masked_liquidity);
   const Object params =
       transform_params.truth() ? Ref{&PyDict_Type}(transform_params) : make_dict();
-  const Object liquidity = transformed_values.own()
-                               ? transform_in_place(masked, transform_name, params)
-                               : transformed_values(masked, transform_name, params);
+  const Object liquidity = transformed_values(masked, transform_name, params);
   const Object targets = to_doubles(target_values);
   const std::vector<double> values = day_values(liquidity, targets);
   return values.empty() ? 0.0 : to_double(numpy.get().call("mean"_n, values));

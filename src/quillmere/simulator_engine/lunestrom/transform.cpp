@@ -82,18 +82,13 @@ Function<Object(Ref, double)> apply_rotation{
   return numpy.get().call("vstack"_n, rows);
 }};
 
-Object transform_in_place(Ref masked_liquidity, Ref name, Ref params) {
-  validate_transform(name, params);
-  if (!name.equals(top_n_mask.get())) return masked_liquidity;
-  return apply_rotation(masked_liquidity, to_double(params.item("n"_n)));
-}
-
 Function<Object(Ref, Ref, Ref)> transformed_values{
     "_transformed_liquidity_values(masked_liquidity: np.ndarray, *, name: str, "
     "params: Mapping[str, Any]) -> np.ndarray",
     [](Ref masked_liquidity, Ref name, Ref params) {
-  Object values = transform_in_place(masked_liquidity, name, params);
-  return values.is(masked_liquidity) ? values.call("copy"_n) : values;
+  validate_transform(name, params);
+  if (!name.equals(top_n_mask.get())) return masked_liquidity.call("copy"_n);
+  return apply_rotation(masked_liquidity, to_double(params.item("n"_n)));
 }};
 
 }  // namespace lunestrom
