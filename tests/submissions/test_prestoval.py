@@ -112,6 +112,8 @@ def test_the_directory_of_the_store_is_the_last_resort(tracker, events, tmp_path
         ("signal_useful", {"payment": {"usdc": 12}}, {"payment_usdc": 12.0, "useful_flag": True}),
         ("strategy_not_useful", {"payment": {"usdc": "12"}}, {"useful_flag": False}),
         ("strategy_not_useful", {"useful_flag": True, "payment": 5}, {"useful_flag": True}),
+        ("signal_useful", {"payment": {"usdc": 10**400}}, {"useful_flag": True}),
+        ("signal_useful", {"payment": {"usdc": float("inf")}}, {"useful_flag": True}),
         ("signal_found", {"payment_usdc": 0.0, "payment": {"usdc": 1}}, {"payment_usdc": 0.0}),
         ("rejected", {"payment": {}, "is_pnl_mi": 0.5}, {"is_pnl_mi": 0.5}),
     ],

@@ -3,6 +3,8 @@
 
 #include "host/host.hpp"
 
+#include <cmath>
+
 using namespace host;
 
 namespace {
@@ -48,7 +50,9 @@ Function<std::optional<double>(Ref)> paid_amount{"_payment_usdc(payment: Any) ->
   if (!PyDict_Check(payment.get())) return std::nullopt;
   const Object amount = payment.item_or("usdc"_n, None);
   if (!PyLong_Check(amount.get()) && !PyFloat_Check(amount.get())) return std::nullopt;
-  return to_double(amount);
+  // An amount that no payment can have must not keep the status from the record.
+  const auto paid = attempt({PyExc_OverflowError}, [&] { return to_double(amount); });
+  return paid && std::isfinite(*paid) ? paid : std::nullopt;
 }};
 
 // A tracker does without an identity.
