@@ -15,7 +15,7 @@ from pathlib import Path
 from typing import Any
 from weakref import WeakSet
 
-from quillmere.persistence import belvassor
+from quillmere.persistence import belvassor, forks
 from quillmere.persistence.postgres_schema import POSTGRES_DDLS
 from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
 
@@ -296,7 +296,7 @@ def _after_fork_in_child() -> None:
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY_LOCK = threading.RLock()
 
 
-os.register_at_fork(
+forks.register(
     before=_before_fork,
     after_in_parent=_after_fork_in_parent,
     after_in_child=_after_fork_in_child,

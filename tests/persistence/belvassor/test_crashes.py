@@ -2,15 +2,17 @@
 
 import os
 import random
+import signal
 import subprocess
 import sys
 import threading
+from itertools import count
 from multiprocessing import get_context
 
 import psycopg
 import pytest
 from contributor_store import capture, event, open_store, rows
-from processes import wait_until
+from processes import alive, children, in_child, wait_until
 
 pytestmark = pytest.mark.whole_search
 fork = get_context("fork")
@@ -31,8 +33,8 @@ class Journal:
         return [line.split() for line in self.path.read_text().splitlines()]
 
 
-def run_threads(work, count):
-    threads = [threading.Thread(target=work, args=(number,)) for number in range(count)]
+def run_threads(work, number_of_threads):
+    threads = [threading.Thread(target=work, args=(number,)) for number in range(number_of_threads)]
     for thread in threads:
         thread.start()
     for thread in threads:
@@ -87,6 +89,61 @@ def test_nothing_acknowledged_is_lost(tmp_path):
         numbers = capture(store, *map(event, batch)).instance_sequences
         assert numbers == tuple(map(acknowledged.get, batch))
     assert stored_numbers(store) == stored
+    store.close()
+
+
+def test_interrupts_around_forks_lose_nothing(tmp_path):
+    journal = Journal(tmp_path / "journal")
+    stop = fork.Event()
+
+    def record(store, name):
+        journal.write(name, *capture(store, event(name)).instance_sequences)
+
+    def record_from_child(name):
+        store = open_store(tmp_path)
+        record(store, name)
+        store.close()
+
+    def capture_and_fork():
+        store = open_store(tmp_path)
+        threading.Thread(
+            target=lambda: [record(store, f"thread-{number}") for number in count()], daemon=True
+        ).start()
+        numbers = count()
+        while not stop.is_set():
+            try:
+                number = next(numbers)
+                record(store, f"parent-{number}")
+                assert in_child(lambda number=number: record_from_child(f"child-{number}")) == 0
+            except KeyboardInterrupt:
+                journal.write("interrupted")
+        wait_until(lambda: not any(map(alive, children())), 60)
+
+    def times_interrupted():
+        return sum(line == ["interrupted"] for line in journal.read())
+
+    process = fork.Process(target=capture_and_fork)
+    process.start()
+    wait_until(lambda: len(journal.read()) > 10, 60)
+    chance = random.Random(1)
+    dropped = 0  # one in a thousand comes where the interpreter itself drops it
+    for _ in range(60):
+        before = times_interrupted()
+        enough = journal.path.stat().st_size + chance.randrange(100)
+        wait_until(lambda enough=enough: journal.path.stat().st_size >= enough, 60)
+        os.kill(process.pid, signal.SIGINT)
+        try:
+            wait_until(lambda before=before: times_interrupted() > before, 10)
+        except AssertionError:
+            dropped += 1
+            assert dropped < 3
+    stop.set()
+    process.join(60)
+    assert process.exitcode == 0
+
+    store = open_store(tmp_path)
+    told = {line[0]: int(line[1]) for line in journal.read() if len(line) == 2}
+    assert told.items() <= stored_numbers(store).items()
     store.close()
 
 
