@@ -21,6 +21,7 @@ from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLIT
 
 STORE_FILE = "contributor.sqlite3"
 _SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
+_CAPTURE_LOCK_ID = int.from_bytes(b"QUILLCAP")
 
 Operation = Callable[[Any, str], Any]
 
@@ -44,6 +45,7 @@ class _Store:
 
     dialect: str
     _begin: str
+    _begin_group: str  # of captures
 
     def __init__(
         self,
@@ -127,8 +129,11 @@ class _Store:
                         raise
 
     def _commit_contributor_capture_group(self, bundles: Sequence[Any]) -> list[object]:
-        return self._run_contributor_transaction(
-            lambda cursor, dialect: [self._capture(cursor.connection, bundle) for bundle in bundles]
+        return self._run(
+            lambda cursor, dialect: [
+                self._capture(cursor.connection, bundle) for bundle in bundles
+            ],
+            self._begin_group,
         )
 
     def _capture(self, connection: Any, bundle: Any) -> object:
@@ -173,7 +178,7 @@ class Store(_Store):
     """The contributor store in a SQLite file of the data directory."""
 
     dialect = "sqlite"
-    _begin = "BEGIN IMMEDIATE"
+    _begin = _begin_group = "BEGIN IMMEDIATE"
 
     def __init__(
         self,
@@ -226,6 +231,8 @@ class PostgresStore(_Store):
     dialect = "postgres"
     # Stricter levels make simultaneous first writers of a row fail instead of wait.
     _begin = "BEGIN ISOLATION LEVEL READ COMMITTED"
+    # One group after the other: they lock lanes in any order, and may hold the same event.
+    _begin_group = f"{_begin}; SELECT pg_advisory_xact_lock({_CAPTURE_LOCK_ID})"
 
     def __init__(
         self,

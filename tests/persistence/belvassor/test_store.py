@@ -46,6 +46,27 @@ def test_processes_may_open_a_new_store_at_once(place):
     assert count_events(place.open()) == 8
 
 
+def test_processes_may_capture_the_same_records_at_once(place):
+    context = get_context("fork")
+    ready = context.Barrier(2)
+
+    def capture_all(number):
+        store = open_store(*place.arguments)
+        lanes = ["a", "b", "c", "d"][:: 1 if number else -1]
+        ready.wait(60)
+        for record in range(50):
+            capture(store, *(event(record, instance=lane) for lane in lanes))
+        store.close()
+
+    processes = [context.Process(target=capture_all, args=(number,)) for number in range(2)]
+    for process in processes:
+        process.start()
+    for process in processes:
+        process.join(60)
+    assert [process.exitcode for process in processes] == [0, 0]
+    assert count_events(place.open()) == 200
+
+
 def test_an_operation_leaves_all_or_nothing(store):
     error = KeyboardInterrupt()
 
