@@ -23,6 +23,7 @@ REQUEST_SECONDS = 30
 LEASE_SECONDS = 60  # outlasts a request
 RETRY_SECONDS = 0.05
 PAUSE_SECONDS = 0.01
+REPORT_SECONDS = 10  # each sums up all that is stored
 MAX_EVENTS = 20
 
 
@@ -40,6 +41,7 @@ class Uploader:
         self.epoch = None
         self.wallets = set()
         self.last_success = None
+        self.next_report = clock()
         self.trust = belvassor.ReceiptTrustStore(repository=store)
 
     def time(self, seconds_from_now=0):
@@ -73,7 +75,9 @@ class Uploader:
         for wallet in self.wallets:
             while batch := self.next_status_attempt(wallet):
                 self.finish_status(batch, complete=self.settle(batch))
-        self.report()
+        if self.clock() >= self.next_report:
+            self.report()
+            self.next_report = self.clock() + timedelta(seconds=REPORT_SECONDS)
 
     # --- the keys of the service ----------------------------------------------------
 
@@ -142,18 +146,21 @@ class Uploader:
         )
 
     def upload_all(self, wallet):
-        while batch := self.claim(wallet):
-            self.upload(batch)
+        while (batch := self.claim(wallet)) and self.upload(batch):
+            pass
 
     def upload(self, batch):
+        """Whether the service has answered."""
         body = gzip.compress(encode(batch.events), 1)
         self.mark_sending(batch, len(body))
         try:
             words = self.request("upload", body)
             self.finish_upload(batch, words)
-            self.last_success = self.time()
         except (OSError, HTTPException, ValueError) as error:
             self.finish_upload(batch, None, error_code=type(error).__name__)
+            return False
+        self.last_success = self.time()
+        return True
 
     def finish_upload(self, batch, words, **outcome):
         belvassor.finish_upload_attempt(

@@ -86,6 +86,13 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     last_error_code TEXT,
     quarantine_code TEXT
 )""",
+    # Partial ones cost a captured event next to nothing.
+    """CREATE INDEX IF NOT EXISTS contributor_event_outbox_by_attempt_time
+    ON contributor_event_outbox (next_attempt_at_utc) WHERE state = 'pending'""",
+    """CREATE INDEX IF NOT EXISTS contributor_event_outbox_leased
+    ON contributor_event_outbox (event_id) WHERE state = 'leased'""",
+    """CREATE INDEX IF NOT EXISTS contributor_event_outbox_quarantined
+    ON contributor_event_outbox (event_id) WHERE state = 'quarantined'""",
     """CREATE TABLE IF NOT EXISTS contributor_event_sequences (
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,
@@ -119,6 +126,10 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
 )""",
     """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_state
     ON contributor_upload_attempts (wallet_address, state)""",
+    """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_state_alone
+    ON contributor_upload_attempts (state)""",
+    """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_end
+    ON contributor_upload_attempts (sequence_end)""",
     """CREATE TABLE IF NOT EXISTS contributor_accepted_checkpoints (
     checkpoint_id TEXT NOT NULL PRIMARY KEY,
     wallet_address TEXT NOT NULL,

@@ -1,7 +1,7 @@
 """Which events an uploader gets next, and what it takes over from others."""
 
 import pytest
-from contributor_store import WALLET, capture, event, rows, write
+from contributor_store import WALLET, capture, event, open_store, rows, write
 from uploader import Uploader
 
 from quillmere.persistence import belvassor
@@ -69,7 +69,9 @@ def no_more_than_two(events):
         # Four attempts fill an instance, eight a wallet …
         ({"a": "qq..", "b": ".."}, {"a": (4, 2)}, {}, ("b", 1, 2)),
         ({"a": "qq.", "b": "q.", "c": "q."}, {"a": (3, 2), "b": (3, 1), "c": (2, 1)}, {}, None),
-        # … but what they wait for goes first.
+        # … but not one that has none …
+        ({"a": "q.", "b": "q.", "c": "."}, {"a": (4, 1), "b": (4, 1)}, {}, ("c", 1, 1)),
+        # … and what they wait for goes first.
         ({"a": "q..q..", "b": ".."}, {"a": (4, 4)}, {}, ("a", 2, 3)),
         ({"a": "qq.", "b": "q..", "c": "."}, {"a": (6, 2), "b": (2, 2)}, {}, ("b", 2, 2)),
     ],
@@ -191,3 +193,37 @@ def test_wallets_with_work(uploader, store):
     assert belvassor.original_wallet_lanes(store) == (WALLET,)
     write(store, "UPDATE contributor_event_outbox SET state = 'quarantined'")
     assert belvassor.original_wallet_lanes(store) == ()
+
+
+def test_a_question_about_what_is_due_does_not_look_at_what_is_stored(tmp_path, clock):
+    store = open_store(tmp_path)
+    uploader = Uploader(store, "directory", "", clock)
+    uploader.acquire_lease()
+    count = 1500
+    for instance in ("a", "b"):
+        capture(store, *(event(number, instance=instance) for number in range(count)))
+    calls = [lambda: uploader.claim(WALLET), lambda: belvassor.original_wallet_lanes(store)]
+
+    def check(claimed):
+        steps = []
+        store._connection.set_progress_handler(lambda: steps.append(100), 100)
+        batch, wallets = (call() for call in calls)
+        assert sum(steps) < 4 * count  # two for each event
+        assert (batch and (batch.instance_id, batch.sequence_start), wallets) == (
+            claimed,
+            (WALLET,),
+        )
+
+    check(("a", 1))
+    add_waiting_attempts(store, "a", 4, 1)
+    check(("b", 1))
+    write(store, "UPDATE contributor_event_outbox SET next_attempt_at_utc = ?", uploader.time(9))
+    check(None)
+    write(
+        store,
+        "UPDATE contributor_event_outbox SET next_attempt_at_utc = NULL WHERE event_id ="
+        " (SELECT event_id FROM contributor_events WHERE instance_id = 'b' AND instance_sequence = ?)",
+        count,
+    )
+    check(("b", count))
+    store.close()

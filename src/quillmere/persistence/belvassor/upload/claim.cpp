@@ -69,7 +69,8 @@ void take_over(const Sql& sql, const Claim& claim, Ref epoch) {
 const Statement count_active_attempts{
     "SELECT instance_id, COUNT(*) AS active_count, MAX(sequence_end) AS active_end "
     "FROM contributor_upload_attempts WHERE wallet_address = ? "
-    "AND state IN ('prepared', 'sending', 'status_polling') GROUP BY instance_id"};
+    "AND state IN ('prepared', 'sending', 'status_polling') "
+    "GROUP BY instance_id ORDER BY instance_id ASC"};
 
 struct ActiveAttempts {
   Object instance;
@@ -77,53 +78,91 @@ struct ActiveAttempts {
   Object last_sequence;
 };
 
-std::vector<ActiveAttempts> active_attempts(const Sql& sql, Ref wallet) {
+// The instances that get no further attempt, but for events up to the last one of their own: an
+// attempt ends only when everything before it is delivered. An instance without an active attempt
+// is never among them, however many the wallet has.
+std::vector<ActiveAttempts> full_instances(const Sql& sql, Ref wallet) {
   std::vector<ActiveAttempts> found;
+  long long total = 0;
   for (const Object& row : iterate(sql.all(count_active_attempts, wallet))) {
     const auto [instance, count, end] =
         columns(row, {"instance_id"_n, "active_count"_n, "active_end"_n});
     found.push_back({to_text(instance), to_integer(to_int(count)), to_int(end)});
+    total += found.back().count;
   }
+  if (total < most_attempts_of_wallet)
+    std::erase_if(found, [](const ActiveAttempts& attempts) {
+      return attempts.count < most_attempts_of_instance;
+    });
   return found;
 }
 
-// Too many active attempts hold back new events, but never those up to their own last one: an
-// attempt ends only when everything before it is delivered.
-void limit_to_unblocked(Query& query, const std::vector<ActiveAttempts>& active) {
-  long long total = 0;
-  for (const ActiveAttempts& attempts : active) total += attempts.count;
-  if (total >= most_attempts_of_wallet) {
-    const char* joint = " AND (";
-    for (const ActiveAttempts& attempts : active) {
-      query.add(joint);
-      query.add("(events.instance_id = ? AND events.instance_sequence <= ?)", attempts.instance,
-                attempts.last_sequence);
-      joint = " OR ";
-    }
-    query.add(")");
-    return;
-  }
-  for (const ActiveAttempts& attempts : active)
-    if (attempts.count >= most_attempts_of_instance)
-      query.add(" AND (events.instance_id <> ? OR events.instance_sequence <= ?)",
-                attempts.instance, attempts.last_sequence);
-}
+const Statement find_due{
+    "SELECT event_id FROM contributor_event_outbox WHERE state = 'pending' "
+    "AND next_attempt_at_utc IS NULL UNION ALL SELECT event_id FROM contributor_event_outbox "
+    "WHERE state = 'pending' AND next_attempt_at_utc <= ? LIMIT ?"};
 
-// The limit keeps a long backlog in the database, where captures don't have to wait for it.
-Object find_candidates(const Sql& sql, const Claim& claim) {
-  Query query{
-      "SELECT events.event_id, events.wallet_address, events.instance_id, "
-      "events.instance_sequence, events.final_envelope_bytes, events.final_envelope_sha256, "
-      "outbox.attempt_count FROM contributor_events AS events "
-      "JOIN contributor_event_outbox AS outbox ON outbox.event_id = events.event_id "
-      "WHERE events.wallet_address = ? AND outbox.state = 'pending' "
-      "AND (outbox.next_attempt_at_utc IS NULL OR outbox.next_attempt_at_utc <= ?)",
-      claim.wallet, claim.now};
-  limit_to_unblocked(query, active_attempts(sql, claim.wallet));
-  query.add(" ORDER BY events.instance_id ASC, events.instance_sequence ASC LIMIT ?",
-            claim.max_events);
-  return sql.all(query);
-}
+// After a long outage nearly all events wait for the time of their next attempt. So the few that
+// are due are looked up by their ids; only where there are many are they met soon on the way
+// through the lanes. SQLite takes the tables of a CROSS JOIN in the order in which they are
+// written.
+class Candidates {
+ public:
+  Candidates(const Sql& sql, const Claim& claim) : sql_(sql), claim_(claim), due_(make_list()) {
+    for (const Object& row : iterate(sql.all(find_due, claim.now, few + 1)))
+      append(due_, row_value(row, "event_id"_n, to_object(0)));
+  }
+
+  // The first ones of the first instance that has any.
+  Object find() const {
+    if (!due_.truth()) return due_;
+    Object former;
+    for (const ActiveAttempts& full : full_instances(sql_, claim_.wallet)) {
+      Object found = former ? find_in(" AND events.instance_id > ? AND events.instance_id < ?",
+                                      former, full.instance)
+                            : find_in(" AND events.instance_id < ?", full.instance);
+      if (!found.truth())
+        found = find_in(" AND events.instance_id = ? AND events.instance_sequence <= ?",
+                        full.instance, full.last_sequence);
+      if (found.truth()) return found;
+      former = full.instance;
+    }
+    return former ? find_in(" AND events.instance_id > ?", former) : find_in("");
+  }
+
+ private:
+  static constexpr int few = 500;
+
+  // The limit keeps a long backlog in the database, where captures don't have to wait for it.
+  template <class... V>
+  Object find_in(const char* range, const V&... limits) const {
+    const bool are_few = due_.size() <= few;
+    Query query{
+        "SELECT events.event_id, events.wallet_address, events.instance_id, "
+        "events.instance_sequence, events.final_envelope_bytes, events.final_envelope_sha256, "
+        "outbox.attempt_count FROM "};
+    query.add(are_few
+                  ? "contributor_event_outbox AS outbox CROSS JOIN contributor_events AS events"
+                  : "contributor_events AS events CROSS JOIN contributor_event_outbox AS outbox");
+    query.add(
+        " WHERE outbox.event_id = events.event_id AND events.wallet_address = ? "
+        "AND outbox.state = 'pending' "
+        "AND (outbox.next_attempt_at_utc IS NULL OR outbox.next_attempt_at_utc <= ?)",
+        claim_.wallet, claim_.now);
+    if (are_few) {
+      query.add(" AND outbox.event_id IN ");
+      query.add_list(due_);
+    }
+    query.add(range, limits...);
+    query.add(" ORDER BY events.instance_id ASC, events.instance_sequence ASC LIMIT ?",
+              claim_.max_events);
+    return sql_.all(query);
+  }
+
+  const Sql& sql_;
+  const Claim& claim_;
+  Object due_;
+};
 
 // --- the run that is claimed ------------------------------------------------------------
 
@@ -193,7 +232,7 @@ Object claim_batch(const Sql& sql, const Claim& claim) {
   const Object epoch = find_epoch(sql, claim);
   if (epoch.is_none()) return None;
   take_over(sql, claim, epoch);
-  const Run run = select_run(claim, find_candidates(sql, claim));
+  const Run run = select_run(claim, Candidates{sql, claim}.find());
   if (run.events.empty()) return None;
 
   const Object id = to_text(bound("uuid4"_n)());
@@ -251,10 +290,12 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_up
 // --- who has something to upload --------------------------------------------------------
 
 const Statement find_wallets{
-    "SELECT DISTINCT events.wallet_address FROM contributor_events AS events "
-    "JOIN contributor_event_outbox AS outbox ON outbox.event_id = events.event_id "
-    "WHERE outbox.state IN ('pending', 'leased', 'queued_waiting_resolution') "
-    "ORDER BY events.wallet_address ASC"};
+    "SELECT DISTINCT lanes.wallet_address FROM contributor_event_sequences AS lanes WHERE "
+    "(SELECT 1 FROM contributor_events AS events CROSS JOIN contributor_event_outbox AS outbox "
+    "WHERE events.wallet_address = lanes.wallet_address AND events.instance_id = lanes.instance_id "
+    "AND outbox.event_id = events.event_id "
+    "AND outbox.state IN ('pending', 'leased', 'queued_waiting_resolution') LIMIT 1) = 1 "
+    "ORDER BY lanes.wallet_address ASC"};
 
 Function<Object(Ref)> original_wallet_lanes{
     "original_wallet_lanes(repository: object) -> tuple[str, ...]\n"

@@ -21,11 +21,12 @@ double age_in_seconds(Ref now, Ref oldest) {
 }
 
 Object last_acknowledged_sequence(const Sql& sql) {
-  Query query{"SELECT MAX("};
-  query.add(confirmed_sequence);
-  query.add(") AS last_acknowledged_sequence");
-  query.add(watermarks_with_blocks);
-  return row_value(sql.one(query), "last_acknowledged_sequence"_n, to_object(0));
+  Object last = None;
+  for (const Object& lane : iterate(read_confirmed_lanes(sql))) {
+    const Object confirmed = row_value(lane, "confirmed_sequence"_n, to_object(2));
+    if (last.is_none() || confirmed.greater(last)) last = confirmed;
+  }
+  return last;
 }
 
 const char* retry_state(Ref attempts, bool pending) {

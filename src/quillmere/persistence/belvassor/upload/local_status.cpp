@@ -47,19 +47,6 @@ Object outbox(const Sql& sql) {
                    "quarantine_count"_k = figures.quarantined);
 }
 
-Object confirmed_lanes(const Sql& sql) {
-  Query query{"SELECT watermarks.wallet_address, watermarks.instance_id, "};
-  query.add(confirmed_sequence);
-  query.add(
-      " AS confirmed_sequence, watermarks.confirmed_sequence AS historical_compacted_sequence, "
-      "blocks.earliest_quarantined_sequence AS trust_blocked_at_sequence");
-  query.add(watermarks_with_blocks);
-  query.add(" ORDER BY watermarks.wallet_address ASC, watermarks.instance_id ASC");
-  return records(sql.all(query),
-                 {"wallet_address"_n, "instance_id"_n, "confirmed_sequence"_n,
-                  "historical_compacted_sequence"_n, "trust_blocked_at_sequence"_n});
-}
-
 Object uploader_states(const Sql& sql) {
   const Object states =
       records(sql.all(read_uploader_states),
@@ -96,7 +83,10 @@ Function<Object(Ref, Ref, Ref, Ref)> contributor_local_status{
     const Object outbox_figures = outbox(sql);
     const Object leases =
         records(sql.all(read_leases), {"data_directory_id"_n, "owner_id"_n, "expires_at_utc"_n});
-    const Object lanes = confirmed_lanes(sql);
+    const Object lanes =
+        records(read_confirmed_lanes(sql),
+                {"wallet_address"_n, "instance_id"_n, "confirmed_sequence"_n,
+                 "historical_compacted_sequence"_n, "trust_blocked_at_sequence"_n});
     const Object blocks = records(sql.all(read_trust_blocks),
                                   {"wallet_address"_n, "instance_id"_n,
                                    "earliest_quarantined_sequence"_n, "quarantine_code"_n});
