@@ -222,3 +222,17 @@ def test_changes_of_receipt_trust_wait_for_each_other(postgres):
         second.rollback()
         first.commit()
         belvassor._lock_receipt_trust_authority(second.cursor(), "postgres")
+
+
+@pytest.mark.parametrize(
+    "outcome", [{"words": ["durably_queued"]}, {"words": None}, {"words": None, "quarantine": True}]
+)
+def test_a_batch_that_is_finished_again_leaves_a_new_event_alone(uploader, store, outcome):
+    capture(store, event("a"))
+    batch = uploader.claim(WALLET)
+    uploader.finish_upload(batch, ["durably_queued"])
+    compact(store, 1, 1, status_items(store, 1, "a"))
+    assert capture(store, event("a")).instance_sequences == (2,)
+    before = rows(store, "SELECT * FROM contributor_event_outbox")
+    uploader.finish_upload(batch, **outcome)
+    assert rows(store, "SELECT * FROM contributor_event_outbox") == before

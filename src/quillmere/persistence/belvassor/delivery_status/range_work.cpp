@@ -151,7 +151,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> commit_range{
           verifier(cursor, dialect, item);
     const Sql sql{cursor, dialect};
     const Lane lane{self};
-    compact_terminal_items(cursor, dialect, lane.wallet, lane.instance, part_lo, part_hi, items);
+    compact(cursor, dialect, {lane.wallet, lane.instance, part_lo, part_hi}, items);
     require_one(
         sql.execute(commit_pending, lane.wallet, lane.instance, root_lo, root_hi, part_lo, part_hi),
         "status-range work changed during commit");

@@ -31,17 +31,6 @@ struct Claim {
   }
 };
 
-// The epoch of the lease, or None when it is not held.
-Object find_epoch(const Sql& sql, const Claim& claim) {
-  Query query{
-      "SELECT lease_epoch FROM contributor_uploader_leases WHERE data_directory_id = ? "
-      "AND owner_id = ? AND expires_at_utc > ?",
-      claim.directory, claim.owner, claim.now};
-  if (!claim.epoch.is_none()) query.add(" AND lease_epoch = ?", claim.epoch);
-  const Object row = sql.one(query, RowLock::for_update);
-  return row.is_none() ? row : to_int(row_value(row, "lease_epoch"_n, to_object(0)));
-}
-
 // --- what others left behind ------------------------------------------------------------
 
 const Statement release_events{
@@ -229,8 +218,10 @@ void lease_events(const Sql& sql, const Claim& claim, const Run& run) {
 }
 
 Object claim_batch(const Sql& sql, const Claim& claim) {
-  const Object epoch = find_epoch(sql, claim);
-  if (epoch.is_none()) return None;
+  const Object lease = find_live_lease(sql, {claim.directory, claim.owner, claim.epoch}, claim.now,
+                                       RowLock::for_update);
+  if (lease.is_none()) return None;
+  const Object epoch = to_int(row_value(lease, "lease_epoch"_n, to_object(0)));
   take_over(sql, claim, epoch);
   const Run run = select_run(claim, Candidates{sql, claim}.find());
   if (run.events.empty()) return None;

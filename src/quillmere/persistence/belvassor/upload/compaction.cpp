@@ -10,11 +10,6 @@
 namespace belvassor {
 namespace {
 
-struct Lane {
-  Ref wallet;
-  Ref instance;
-};
-
 [[noreturn]] void refuse(const char* message) { fail("DeliveryStatusResolutionError"_n, message); }
 
 // --- how far the lane is ----------------------------------------------------------------
@@ -40,8 +35,8 @@ struct Watermark {
   Object last_checkpoint = None;
 };
 
-Watermark find_watermark(const Sql& sql, Lane lane) {
-  const Object row = sql.one(read_watermark, lane.wallet, lane.instance);
+Watermark find_watermark(const Sql& sql, const EventRange& range) {
+  const Object row = sql.one(read_watermark, range.wallet, range.instance);
   if (row.is_none()) return {};
   const auto [confirmed, last_checkpoint] =
       columns(row, {"confirmed_sequence"_n, "last_checkpoint_sha256"_n});
@@ -78,7 +73,7 @@ Object bind_item(Ref row, Ref item) {
   return binding;
 }
 
-void store_proof(const Sql& sql, Lane lane, Ref binding, Ref item) {
+void store_proof(const Sql& sql, const EventRange& range, Ref binding, Ref item) {
   const Object proof = item.item("rejection_proof"_n);
   const Object bytes = canonical_json_bytes(proof);
   const Object receipt = proof.item("receipt"_n);
@@ -86,7 +81,7 @@ void store_proof(const Sql& sql, Lane lane, Ref binding, Ref item) {
   const Object receipt_id = item.item("rejection_receipt_id"_n);
   const Object key_id = receipt.item("signing_key_id"_n);
   const Object manifest_version = proof_manifest_version(proof);
-  sql.execute(insert_proof, binding.item("event_id"_n), lane.wallet, lane.instance,
+  sql.execute(insert_proof, binding.item("event_id"_n), range.wallet, range.instance,
               binding.item("instance_sequence"_n), binding.item("payload_sha256"_n),
               binding.item("final_envelope_sha256"_n), binding.item("event_schema_version"_n), code,
               receipt_id, key_id, bytes, sha256_hex(bytes), manifest_version, utc_now(),
@@ -94,7 +89,7 @@ void store_proof(const Sql& sql, Lane lane, Ref binding, Ref item) {
 }
 
 // The evidence of the accepted events, in runs of neighbours; rejections are stored on the way.
-std::vector<Object> accepted_runs(const Sql& sql, Lane lane, Ref rows, Ref items) {
+std::vector<Object> accepted_runs(const Sql& sql, const EventRange& range, Ref rows, Ref items) {
   std::vector<Object> runs;
   bool in_run = false;
   for (Py_ssize_t index = 0; index < rows.size(); ++index) {
@@ -107,7 +102,7 @@ std::vector<Object> accepted_runs(const Sql& sql, Lane lane, Ref rows, Ref items
       evidence.call("update"_n, item);
       append(runs.back(), evidence);
     } else {
-      store_proof(sql, lane, binding, item);
+      store_proof(sql, range, binding, item);
     }
     in_run = accepted;
   }
@@ -123,16 +118,16 @@ const Statement insert_checkpoint{
     "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"};
 
 // Returns the digest that the next checkpoint names.
-Object store_checkpoint(const Sql& sql, Lane lane, Ref run, Ref previous) {
+Object store_checkpoint(const Sql& sql, const EventRange& range, Ref run, Ref previous) {
   const Object start = to_int(run.item(0).item("instance_sequence"_n));
   const Object end = to_int(run.item(run.size() - 1).item("instance_sequence"_n));
   const Object evidence = canonical_json_bytes(run);
   const Object evidence_digest = sha256_hex(evidence);
   const Object digest = sha256_hex(canonical_json_bytes(make_dict(
-      "wallet_address"_k = lane.wallet, "instance_id"_k = lane.instance, "sequence_start"_k = start,
-      "sequence_end"_k = end, "ordered_range_sha256"_k = evidence_digest,
-      "previous_checkpoint_sha256"_k = previous)));
-  sql.execute(insert_checkpoint, to_text(bound("uuid4"_n)()), lane.wallet, lane.instance, start,
+      "wallet_address"_k = range.wallet, "instance_id"_k = range.instance,
+      "sequence_start"_k = start, "sequence_end"_k = end,
+      "ordered_range_sha256"_k = evidence_digest, "previous_checkpoint_sha256"_k = previous)));
+  sql.execute(insert_checkpoint, to_text(bound("uuid4"_n)()), range.wallet, range.instance, start,
               end, evidence_digest, evidence, previous, digest, utc_now());
   return digest;
 }
@@ -150,33 +145,39 @@ void delete_events(const Sql& sql, Ref rows) {
   }
 }
 
-}  // namespace
+void compact_range(const Sql& sql, const EventRange& range, Ref items) {
+  if (!sql.one(find_trust_block, range.wallet, range.instance).is_none())
+    fail("RejectionProofVerificationError"_n, "rejection trust block prevents further compaction");
+  const Watermark watermark = find_watermark(sql, range);
+  if (!successor(watermark.confirmed).equals(range.first))
+    refuse("terminal range is not the next contiguous local range");
+  const Object rows = sql.all(read_events, range.wallet, range.instance, range.first, range.last);
+  if (rows.size() != items.size())
+    refuse("terminal response does not bind every immutable local row");
+
+  Object last_checkpoint = watermark.last_checkpoint;
+  for (const Object& run : accepted_runs(sql, range, rows, items))
+    last_checkpoint = store_checkpoint(sql, range, run, last_checkpoint);
+  delete_events(sql, rows);
+  sql.execute(watermark.stored ? update_watermark : insert_watermark, range.last, last_checkpoint,
+              utc_now(), range.wallet, range.instance);
+}
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compact_terminal_items{
     "_compact_terminal_items(cursor: Any, *, dialect: str, wallet_address: str, "
     "instance_id: str, sequence_start: int, sequence_end: int, items: Sequence[Mapping[str, Any]]) "
     "-> None",
-    [](Ref cursor, Ref dialect, Ref wallet, Ref instance, Ref sequence_start, Ref sequence_end,
-       Ref items) {
+    [](Ref cursor, Ref dialect, Ref wallet, Ref instance, Ref first, Ref last, Ref items) {
   lock_receipt_trust_authority(cursor, dialect);
-  const Sql sql{cursor, dialect};
-  const Lane lane{wallet, instance};
-  if (!sql.one(find_trust_block, wallet, instance).is_none())
-    fail("RejectionProofVerificationError"_n, "rejection trust block prevents further compaction");
-  const Watermark watermark = find_watermark(sql, lane);
-  if (!successor(watermark.confirmed).equals(sequence_start))
-    refuse("terminal range is not the next contiguous local range");
-  const Object rows = sql.all(read_events, wallet, instance, sequence_start, sequence_end);
-  if (rows.size() != items.size())
-    refuse("terminal response does not bind every immutable local row");
-
-  Object last_checkpoint = watermark.last_checkpoint;
-  for (const Object& run : accepted_runs(sql, lane, rows, items))
-    last_checkpoint = store_checkpoint(sql, lane, run, last_checkpoint);
-  delete_events(sql, rows);
-  sql.execute(watermark.stored ? update_watermark : insert_watermark, sequence_end, last_checkpoint,
-              utc_now(), wallet, instance);
+  compact_range({cursor, dialect}, {wallet, instance, first, last}, items);
 }};
+
+}  // namespace
+
+void compact(Ref cursor, Ref dialect, const EventRange& range, Ref items) {
+  compact_terminal_items(cursor, dialect, range.wallet, range.instance, range.first, range.last,
+                         items);
+}
 
 void bind_compaction(Module& module) { module.bind(compact_terminal_items); }
 

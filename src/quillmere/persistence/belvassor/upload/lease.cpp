@@ -19,10 +19,6 @@ const Statement read_lease{
 const Statement update_lease{
     "UPDATE contributor_uploader_leases SET owner_id = ?, expires_at_utc = ?, lease_epoch = ? "
     "WHERE data_directory_id = ? AND owner_id = ? AND lease_epoch = ?"};
-const Statement find_current_lease{
-    "SELECT 1 FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ? "
-    "AND lease_epoch = ? AND expires_at_utc > ?",
-    RowLock::for_update};
 const Statement delete_lease{
     "DELETE FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ?"};
 
@@ -48,7 +44,7 @@ Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
 }
 
 void require_current_lease(const Sql& sql, Ref directory, Ref owner, Ref epoch, Ref now) {
-  if (sql.one(find_current_lease, directory, owner, epoch, now).is_none())
+  if (find_live_lease(sql, {directory, owner, epoch}, now, RowLock::for_update).is_none())
     conflict("uploader lease epoch is no longer current");
 }
 
@@ -87,12 +83,7 @@ Function<bool(Ref, Ref, Ref, Ref, Ref)> uploader_lease_is_held{
       repository, "uploader_lease_is_held.<locals>.operation(cursor: Any, dialect: str) -> Any",
       directory, owner, now, epoch,
       [](Ref directory, Ref owner, Ref now, Ref epoch, Ref cursor, Ref dialect) {
-    Query query{
-        "SELECT 1 FROM contributor_uploader_leases WHERE data_directory_id = ? "
-        "AND owner_id = ? AND expires_at_utc > ?",
-        directory, owner, now};
-    if (!epoch.is_none()) query.add(" AND lease_epoch = ?", epoch);
-    return Sql{cursor, dialect}.one(query);
+    return find_live_lease({cursor, dialect}, {directory, owner, epoch}, now, RowLock::none);
   });
   return !row.is_none();
 }};
@@ -124,6 +115,15 @@ Function<bool(Ref, Ref, Ref)> release_uploader_lease{
 }};
 
 }  // namespace
+
+Object find_live_lease(const Sql& sql, const Holder& holder, Ref now, RowLock lock) {
+  Query query{
+      "SELECT lease_epoch, expires_at_utc FROM contributor_uploader_leases "
+      "WHERE data_directory_id = ? AND owner_id = ? AND expires_at_utc > ?",
+      holder.directory, holder.owner, now};
+  if (!holder.epoch.is_none()) query.add(" AND lease_epoch = ?", holder.epoch);
+  return sql.one(query, lock);
+}
 
 Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease{
     "_require_upload_batch_lease(cursor: Any, *, dialect: str, batch: ContributorUploadBatch, "

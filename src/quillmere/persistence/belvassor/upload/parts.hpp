@@ -13,6 +13,13 @@ Object read_upload_event(Ref row);
 void bind_upload_records(Module& module);
 
 // lease.cpp
+struct Holder {
+  Ref directory;
+  Ref owner;
+  Ref epoch;  // None for any
+};
+// The row of the lease, with its epoch and its end, or None when it is not held now.
+Object find_live_lease(const Sql& sql, const Holder& holder, Ref now, RowLock lock);
 extern Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease;
 void bind_lease(Module& module);
 

@@ -64,32 +64,36 @@ struct Finish {
   }
 };
 
-const Statement quarantine_event{
-    "UPDATE contributor_event_outbox SET state = 'quarantined', lease_owner_id = NULL, "
-    "lease_expires_at_utc = NULL, quarantine_code = ?, last_error_code = ? WHERE event_id = ?"};
-const Statement retry_event{
-    "UPDATE contributor_event_outbox SET state = 'pending', lease_owner_id = NULL, "
-    "lease_expires_at_utc = NULL, next_attempt_at_utc = ?, last_error_code = ? "
-    "WHERE event_id = ?"};
-const Statement answer_event{
-    "UPDATE contributor_event_outbox SET state = ?, lease_owner_id = NULL, "
-    "lease_expires_at_utc = NULL, next_attempt_at_utc = ?, next_status_poll_at_utc = ?, "
-    "last_error_code = ? WHERE event_id = ?"};
 const Statement close_attempt{
     "UPDATE contributor_upload_attempts SET state = ?, updated_at_utc = ?, next_retry_at_utc = ?, "
     "last_error_code = ? WHERE attempt_id = ? AND lease_owner_id = ? AND lease_epoch = ?"};
+
+// An event that has been delivered and captured again since then has another number.
+template <class... V>
+void change_event(const Sql& sql, Ref event, std::string_view changes, const V&... values) {
+  Query query{
+      "UPDATE contributor_event_outbox SET lease_owner_id = NULL, lease_expires_at_utc = NULL, "};
+  query.add(changes, values...);
+  query.add(
+      " WHERE event_id = ? AND EXISTS (SELECT 1 FROM contributor_events AS events "
+      "WHERE events.event_id = contributor_event_outbox.event_id AND events.instance_sequence = ?)",
+      event.attr("event_id"_n), event.attr("instance_sequence"_n));
+  sql.execute(query);
+}
 
 // Each of these returns the attempt's new state.
 
 const char* quarantine_events(const Sql& sql, const Finish& finish, Ref events) {
   for (const Object& event : iterate(events))
-    sql.execute(quarantine_event, finish.error_code, finish.error_code, event.attr("event_id"_n));
+    change_event(sql, event, "state = 'quarantined', quarantine_code = ?, last_error_code = ?",
+                 finish.error_code, finish.error_code);
   return "quarantined";
 }
 
 const char* retry_events(const Sql& sql, const Finish& finish, Ref events) {
   for (const Object& event : iterate(events))
-    sql.execute(retry_event, finish.retry_at, finish.error_code, event.attr("event_id"_n));
+    change_event(sql, event, "state = 'pending', next_attempt_at_utc = ?, last_error_code = ?",
+                 finish.retry_at, finish.error_code);
   return "retryable";
 }
 
@@ -97,14 +101,14 @@ const char* answer_events(const Sql& sql, const Finish& finish, Ref events) {
   const char* state = "retryable";
   Py_ssize_t index = 0;
   for (const Object& event : iterate(events)) {
-    const Object event_id = event.attr("event_id"_n);
-    if (is_durable(finish.words.item(index++))) {
-      sql.execute(answer_event, "queued_waiting_resolution", None, finish.now, finish.error_code,
-                  event_id);
-      state = "status_polling";
-    } else {
-      sql.execute(answer_event, "pending", finish.retry_at, None, finish.error_code, event_id);
-    }
+    const bool durable = is_durable(finish.words.item(index++));
+    if (durable) state = "status_polling";
+    change_event(sql, event,
+                 "state = ?, next_attempt_at_utc = ?, next_status_poll_at_utc = ?, "
+                 "last_error_code = ?",
+                 durable ? "queued_waiting_resolution" : "pending",
+                 durable ? Ref{None} : Ref{finish.retry_at}, durable ? Ref{finish.now} : Ref{None},
+                 finish.error_code);
   }
   return state;
 }

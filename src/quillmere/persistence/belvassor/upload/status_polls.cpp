@@ -11,10 +11,6 @@ namespace {
 
 constexpr int most_batches = 8;
 
-const Statement find_lease_expiry{
-    "SELECT expires_at_utc FROM contributor_uploader_leases WHERE data_directory_id = ? "
-    "AND owner_id = ? AND lease_epoch = ? AND expires_at_utc > ?",
-    RowLock::for_update};
 const Statement extend_attempts{
     "UPDATE contributor_upload_attempts SET lease_expires_at_utc = ? WHERE wallet_address = ? "
     "AND state = 'status_polling' AND lease_owner_id = ? AND lease_epoch = ?"};
@@ -67,10 +63,10 @@ Object read_batch(const Sql& sql, const Listing& listing, Ref expiry, Ref row) {
 
 Object list_due(const Sql& sql, const Listing& listing) {
   const Object batches = make_list();
-  const Object lease =
-      sql.one(find_lease_expiry, listing.directory, listing.owner, listing.epoch, listing.now);
+  const Object lease = find_live_lease(sql, {listing.directory, listing.owner, listing.epoch},
+                                       listing.now, RowLock::for_update);
   if (!lease.is_none()) {
-    const Object expiry = to_text(row_value(lease, "expires_at_utc"_n, to_object(0)));
+    const Object expiry = to_text(row_value(lease, "expires_at_utc"_n, to_object(1)));
     sql.execute(extend_attempts, expiry, listing.wallet, listing.owner, listing.epoch);
     const Object due = sql.all(find_due_attempts, listing.wallet, listing.owner, listing.epoch,
                                listing.now, listing.limit);

@@ -9,9 +9,16 @@ namespace belvassor {
 
 using namespace host;
 
-// Replaces a range whose events are all accepted or rejected with proof. The caller has verified
-// the proofs, in the same transaction.
-extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compact_terminal_items;
+struct EventRange {
+  Ref wallet;
+  Ref instance;
+  Ref first;
+  Ref last;
+};
+
+// Replaces a range whose events are all accepted or rejected with proof, as the items say. The
+// caller has verified the proofs, in the same transaction.
+void compact(Ref cursor, Ref dialect, const EventRange& range, Ref items);
 
 void bind_upload(Module& module);
 
