@@ -20,6 +20,7 @@ from quillmere.persistence.postgres_schema import POSTGRES_DDLS
 from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
 
 STORE_FILE = "contributor.sqlite3"
+_LONGEST_WAIT_SECONDS = 30  # for other processes that write into the same file
 _SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
 _CAPTURE_LOCK_ID = int.from_bytes(b"QUILLCAP")
 
@@ -38,6 +39,11 @@ def _refuse_nesting() -> None:
     """What begins inside a unit of work would wait for that to end."""
     if _thread.works:
         raise RuntimeError("a unit of work is already open on this thread")
+
+
+def _make_folder(data_dir: str | Path) -> None:
+    """A new one is its owner's alone, and so is what will stand in it."""
+    Path(data_dir).mkdir(0o700, parents=True, exist_ok=True)
 
 
 class _Store:
@@ -112,7 +118,7 @@ class _Store:
             try:
                 with closing(connection.cursor()) as cursor:
                     if begin:
-                        cursor.execute(begin)
+                        self._when_free(lambda: cursor.execute(begin))
                     result = operation(cursor, self.dialect)
                     if begin:
                         self._require_transaction(connection)
@@ -127,6 +133,9 @@ class _Store:
                     self._drop_connection()
                     if not isinstance(error, Exception):
                         raise
+
+    def _when_free(self, action: Callable[[], None]) -> None:
+        action()
 
     def _commit_contributor_capture_group(self, bundles: Sequence[Any]) -> list[object]:
         return self._run(
@@ -188,7 +197,7 @@ class Store(_Store):
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
         _refuse_nesting()
-        Path(data_dir).mkdir(parents=True, exist_ok=True)
+        _make_folder(data_dir)
         self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
         with _opening:
             super().__init__(data_dir, disk_policy, free_usable_bytes)
@@ -197,22 +206,31 @@ class Store(_Store):
     def _connect(self) -> sqlite3.Connection:
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
         connection.row_factory = sqlite3.Row
-        deadline = time.monotonic() + belvassor.SQLITE_BUSY_TIMEOUT_MS / 1000
+        try:
+            # Entering WAL mode does not wait for others that open the new file.
+            self._when_free(lambda: belvassor.configure_sqlite_contributor_writer(connection))
+        except BaseException:
+            connection.close()
+            raise
+        return connection
+
+    def _when_free(self, action: Callable[[], None]) -> None:
+        # The longer SQLite itself waits, the more seldom it looks whether the file is free, and
+        # others that have just come go first.
+        deadline = time.monotonic() + _LONGEST_WAIT_SECONDS
         while True:
             try:
-                belvassor.configure_sqlite_contributor_writer(connection)
-                return connection
-            except BaseException as error:
-                # Entering WAL mode does not wait for others that open the new file.
-                busy = getattr(error, "sqlite_errorcode", None) == sqlite3.SQLITE_BUSY
+                action()
+                return
+            except sqlite3.OperationalError as error:
+                busy = error.sqlite_errorcode & 0xFF == sqlite3.SQLITE_BUSY
                 if not busy or time.monotonic() > deadline:
-                    connection.close()
                     raise
             time.sleep(0.005)
 
     def _create_tables(self, connection: sqlite3.Connection) -> None:
         with connection:
-            connection.execute(self._begin)
+            self._when_free(lambda: connection.execute(self._begin))
             for statement in CONTRIBUTOR_STATS_SQLITE_DDLS:
                 connection.execute(statement)
 
@@ -242,7 +260,7 @@ class PostgresStore(_Store):
         disk_policy: Any = None,
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
-        Path(data_dir).mkdir(parents=True, exist_ok=True)
+        _make_folder(data_dir)
         self._db_url = db_url
         super().__init__(data_dir, disk_policy, free_usable_bytes)
 

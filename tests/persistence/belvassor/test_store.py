@@ -1,12 +1,14 @@
 """The Store reports as stored what is stored, whatever happens in between."""
 
+import sqlite3
 import sys
 import threading
 import time
 from concurrent.futures import ThreadPoolExecutor
-from contextlib import suppress
+from contextlib import closing, suppress
 from itertools import count
 from multiprocessing import get_context
+from pathlib import Path
 
 import pytest
 from contributor_store import capture, event, open_store, rows
@@ -286,4 +288,22 @@ def test_a_process_may_leave_the_folder_in_which_it_opened_a_store(tmp_path, mon
     store = open_store("store")
     monkeypatch.chdir("/")
     assert capture(store, event("a")).instance_sequences == (1,)
+    store.close()
+
+
+def test_a_new_folder_is_its_owners_alone(place):
+    place.open()
+    assert Path(place.arguments[0]).stat().st_mode & 0o777 == 0o700
+
+
+def test_a_capture_outwaits_another_process_that_writes(tmp_path, monkeypatch):
+    monkeypatch.setattr(belvassor, "SQLITE_BUSY_TIMEOUT_MS", 10)
+    store = open_store(tmp_path)
+    with closing(sqlite3.connect(store._db_path)) as other, ThreadPoolExecutor(1) as pool:
+        other.execute("BEGIN IMMEDIATE")
+        captured = pool.submit(capture, store, event("a"))
+        with pytest.raises(TimeoutError):
+            captured.result(0.2)
+        other.rollback()
+        assert captured.result(60).instance_sequences == (1,)
     store.close()
