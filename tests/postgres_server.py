@@ -5,7 +5,7 @@ import shutil
 import signal
 import subprocess
 import tempfile
-from contextlib import suppress
+from contextlib import contextmanager, suppress
 from itertools import count
 from pathlib import Path
 
@@ -67,17 +67,29 @@ class PostgresServer:
                 stderr=log,
             )
         self._numbers = count()
+        self._free = []
         wait_until(self._answers, 60)
 
     def url(self, database):
         return f"postgresql://postgres@/{database}?host={self.folder}"
 
-    def new_database(self):
-        """The address of an empty one."""
-        name = f"test_{next(self._numbers)}"
-        with psycopg.connect(self.url("postgres"), autocommit=True) as connection:
-            connection.execute(f"CREATE DATABASE {name}")
-        return self.url(name)
+    @contextmanager
+    def empty_database(self):
+        """The address of one that is emptied afterwards, which is quicker than making another."""
+        if not self._free:
+            name = f"test_{next(self._numbers)}"
+            with psycopg.connect(self.url("postgres"), autocommit=True) as connection:
+                connection.execute(f"CREATE DATABASE {name}")
+            self._free.append(self.url(name))
+        url = self._free.pop()
+        yield url
+        with psycopg.connect(url, autocommit=True) as connection:
+            connection.execute(
+                "SELECT pg_terminate_backend(pid) FROM pg_stat_activity"
+                " WHERE datname = current_database() AND pid <> pg_backend_pid()"
+            )
+            connection.execute("DROP SCHEMA public CASCADE; CREATE SCHEMA public")
+        self._free.append(url)
 
     def stop(self):
         self._process.send_signal(signal.SIGQUIT)  # at once: nobody needs the data any more

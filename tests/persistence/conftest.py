@@ -18,11 +18,18 @@ def postgres():
     server.stop()
 
 
+@pytest.fixture
+def database(postgres):
+    """The address of an empty one."""
+    with postgres.empty_database() as url:
+        yield url
+
+
 @pytest.fixture(params=["sqlite", "postgres"])
 def place(request, tmp_path):
     """Where a test opens its stores: an empty database of each kind in turn."""
-    server = request.param == "postgres" and request.getfixturevalue("postgres")
-    place = StorePlace(tmp_path / "store", server.new_database() if server else None)
+    url = request.getfixturevalue("database") if request.param == "postgres" else None
+    place = StorePlace(tmp_path / "store", url)
     yield place
     for store in place.opened:
         store.close()

@@ -210,9 +210,8 @@ def test_the_chain_shows_every_changed_byte(tmp_path):
     assert checkpoint_chain.find_faults(path) == []
 
 
-def test_changes_of_receipt_trust_wait_for_each_other(postgres):
-    url = postgres.new_database()
-    with psycopg.connect(url) as first, psycopg.connect(url) as second:
+def test_changes_of_receipt_trust_wait_for_each_other(database):
+    with psycopg.connect(database) as first, psycopg.connect(database) as second:
         for _ in range(2):
             belvassor._lock_receipt_trust_authority(first.cursor(), "postgres")
         second.execute("SET lock_timeout = 10")

@@ -151,8 +151,7 @@ class Refusal(Exception):
     """Raised by every fifth bundle, after it has written a row."""
 
 
-def test_many_writers_share_a_lane(tmp_path, postgres):
-    url = postgres.new_database()
+def test_many_writers_share_a_lane(tmp_path, database):
     journal = Journal(tmp_path / "journal")
 
     def write_and_refuse(record):
@@ -179,13 +178,13 @@ def test_many_writers_share_a_lane(tmp_path, postgres):
                 break
 
     def write(process):
-        store = open_store(tmp_path / str(process), url)
+        store = open_store(tmp_path / str(process), database)
         run_threads(lambda thread: work(store, f"{process}-{thread}"), 4)
 
     processes = [fork.Process(target=write, args=(number,)) for number in range(8)]
     for process in processes:
         process.start()
-    with psycopg.connect(url) as connection:
+    with psycopg.connect(database) as connection:
         wait_until(lambda: len(journal.read()) > 100, 60)
         connection.execute(
             "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE pid <> pg_backend_pid()"
@@ -196,7 +195,7 @@ def test_many_writers_share_a_lane(tmp_path, postgres):
     assert [process.exitcode for process in processes] == [0] * 8
 
     told = journal.read()
-    store = open_store(tmp_path / "own", url)
+    store = open_store(tmp_path / "own", database)
     stored = stored_numbers(store)
     assert {row[1]: int(row[2]) for row in told if row[0] == "stored"} == stored
     assert len(stored) == 8 * 4 * 32
