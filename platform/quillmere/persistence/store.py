@@ -4,6 +4,7 @@ Whatever ends a transaction early, a full disk, a lost server or the operation i
 look like success: nothing is reported as stored before its COMMIT has been answered.
 """
 
+import math
 import os
 import shutil
 import sqlite3
@@ -21,6 +22,7 @@ from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLIT
 
 STORE_FILE = "contributor.sqlite3"
 _LONGEST_WAIT_SECONDS = 30  # for other processes that write into the same file
+_FREE_SPACE_SECONDS = 0.05
 _SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
 _CAPTURE_LOCK_ID = int.from_bytes(b"QUILLCAP")
 
@@ -46,6 +48,21 @@ def _make_folder(data_dir: str | Path) -> None:
     Path(data_dir).mkdir(0o700, parents=True, exist_ok=True)
 
 
+class _FreeSpace:
+    """Of a folder's disk. Every capture asks, so an answer holds for a moment."""
+
+    def __init__(self, folder: Path) -> None:
+        self._folder = folder
+        self._asked_at = -math.inf
+
+    def __call__(self) -> int:
+        now = time.monotonic()
+        if now - self._asked_at > _FREE_SPACE_SECONDS:
+            self._free = shutil.disk_usage(self._folder).free
+            self._asked_at = now
+        return self._free
+
+
 class _Store:
     """What both kinds of Store do. Any thread may use one, but only of the process that made it."""
 
@@ -61,7 +78,7 @@ class _Store:
     ) -> None:
         folder = Path(data_dir).resolve()  # the process may go to another one
         self._disk_policy = disk_policy or belvassor.default_contributor_disk_reserve_policy()
-        self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(folder).free)
+        self._free_usable_bytes = free_usable_bytes or _FreeSpace(folder)
         self._process = os.getpid()
         self._lock = threading.Lock()
         self._closing = threading.RLock()
