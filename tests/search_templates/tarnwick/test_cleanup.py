@@ -5,6 +5,7 @@ import ctypes
 import dataclasses
 import multiprocessing
 import os
+import random
 import re
 import signal
 import subprocess
@@ -217,3 +218,13 @@ def test_locks_are_taken_by_pid_and_released_when_one_cannot_be():
     ):
         pytest.fail("entered without all locks")
     assert log == [("acquire", 7), ("acquire", 30), ("release", 30), ("release", 7)]
+
+
+def test_a_worker_may_get_its_pid_while_locks_are_taken():
+    class Starting(tarnwick._ProcessCleanupAuthority):
+        process_pid = property(lambda self: random.choice([None, *range(9)]), lambda *_: None)
+
+    workers = [SimpleNamespace(_quillmere_process_cleanup_authority=Starting(0)) for _ in range(99)]
+    for _ in range(20):
+        with tarnwick._locked_process_cleanup_authorities(workers) as authorities:
+            assert len(set(map(id, authorities))) == 99

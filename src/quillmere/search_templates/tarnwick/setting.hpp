@@ -10,14 +10,7 @@ namespace tarnwick {
 template <class Convert>
 auto setting(const char* complaint, Convert convert) {
   using namespace host;
-  try {
-    return convert();
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError) && !error.is(PyExc_OverflowError))
-      error.rethrow();
-    raise_from(error.value(), Ref{PyExc_ValueError}(complaint));
-  }
+  return read_or_refuse(convert, PyExc_ValueError, [&](Ref) { return complaint; });
 }
 
 }  // namespace tarnwick

@@ -3,6 +3,8 @@
 #include "cleanup_records.hpp"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 
 using namespace host;
 
@@ -21,11 +23,15 @@ std::vector<Object> distinct_authorities(Ref processes) {
 }
 
 // By pid; those without one last; the object itself settles the rest.
-void sort_for_locking(std::vector<Object>& authorities) {
-  std::ranges::sort(authorities, {}, [](const Object& authority) {
+std::vector<Object> in_locking_order(const std::vector<Object>& authorities) {
+  // Each is asked once: another thread may start one of the workers meanwhile.
+  std::map<std::tuple<bool, long long, PyObject*>, Object> ordered;
+  for (const Object& authority : authorities) {
     const auto pid = from_object<std::optional<long long>>(authority.attr("process_pid"_n));
-    return std::tuple{!pid, pid.value_or(0), authority.get()};
-  });
+    ordered.emplace(std::tuple{!pid, pid.value_or(0), authority.get()}, authority);
+  }
+  const auto values = std::views::values(ordered);
+  return {values.begin(), values.end()};
 }
 
 // Takes the locks when its first item is asked for, and lets go of them when it ends in any way,
@@ -40,8 +46,8 @@ class Hold final : public Steps {
 
   Object next(Ref) override {
     if (!processes_) return {};
-    std::vector<Object> authorities = distinct_authorities(std::exchange(processes_, {}));
-    sort_for_locking(authorities);
+    const std::vector<Object> authorities =
+        in_locking_order(distinct_authorities(std::exchange(processes_, {})));
     for (const Object& authority : authorities) {
       const Object lock = authority.attr("lock"_n);
       lock.call("acquire"_n);
