@@ -1,50 +1,120 @@
 #include "scope.hpp"
 
+#include "kinds.hpp"
+#include "module.hpp"
+
+#include <atomic>
+#include <cerrno>
 #include <csignal>
 
 namespace host {
 
 namespace {
 
-// Ctrl-C, and a request to end. Where the program does not handle them, they are left alone.
-constexpr int interrupts[] = {SIGINT, SIGTERM};
-
-bool are_held = false;
 struct sigaction usual_actions[NSIG];
-volatile std::sig_atomic_t has_come[NSIG];
+// The process whose signals wait, if any. One that is forked from it handles its own.
+std::atomic<pid_t> holder = 0;
+std::atomic<std::uint64_t> waiting = 0;
+std::atomic<std::uint64_t> seen = 0;
 
-void hold(int signal) {
-  struct sigaction& usual = usual_actions[signal];
-  sigaction(signal, nullptr, &usual);
-  if (usual.sa_handler == SIG_DFL || usual.sa_handler == SIG_IGN) return;
-  struct sigaction note {};
-  note.sa_handler = [](int signal) { has_come[signal] = 1; };
-  sigaction(signal, &note, nullptr);
+constexpr std::uint64_t bit(int signal) { return std::uint64_t{1} << (signal - 1); }
+
+bool are_held() { return holder == getpid(); }
+
+void take_note(int signal) {
+  const int before = errno;
+  ++seen;
+  if (are_held())
+    waiting |= bit(signal);
+  else
+    usual_actions[signal].sa_handler(signal);
+  errno = before;
 }
 
-void let_go(int signal) {
-  sigaction(signal, &usual_actions[signal], nullptr);
-  if (!has_come[signal]) return;
-  has_come[signal] = 0;
-  PyErr_SetInterruptEx(signal);
+// The signals for which the program has a handler that can raise, without those that come to
+// `take_note` already: in a caller's code, or in a process that was forked meanwhile.
+std::uint64_t handled_signals() {
+  std::uint64_t handled = 0;
+  for (int signal = 1; signal < NSIG; ++signal) {
+    struct sigaction now;
+    if (sigaction(signal, nullptr, &now) != 0 || now.sa_handler == SIG_DFL ||
+        now.sa_handler == SIG_IGN || now.sa_handler == take_note || (now.sa_flags & SA_SIGINFO) ||
+        !is_callable(import_from("signal", "getsignal")(signal)))
+      continue;
+    usual_actions[signal] = now;
+    handled |= bit(signal);
+  }
+  return handled;
+}
+
+// Lets signals through to the program, first those that wait. The interpreter calls their handlers
+// at its next check.
+void pass_signals_on() {
+  holder = 0;
+  const std::uint64_t come = waiting.exchange(0);
+  for (int signal = 1; signal < NSIG; ++signal)
+    if (come & bit(signal)) usual_actions[signal].sa_handler(signal);
 }
 
 }  // namespace
 
-Uninterrupted::Uninterrupted() : holds_(!are_held && _PyOS_IsMainThread()) {
+Uninterrupted::Uninterrupted() : holds_(_PyOS_IsMainThread() && !are_held()) {
   if (!holds_) return;
-  check_signals();
-  are_held = true;
-  for (const int signal : interrupts) hold(signal);
+  held_ = handled_signals();
+  for (int signal = 1; signal < NSIG; ++signal) {
+    if ((held_ & bit(signal)) == 0) continue;
+    struct sigaction note = usual_actions[signal];
+    note.sa_handler = take_note;
+    sigaction(signal, &note, nullptr);
+  }
+  waiting = 0;  // what a process had noted that has forked this one is not for this one
+  holder = getpid();
+  try {
+    check_signals();  // one may have come before
+  } catch (const Error&) {
+    let_go();
+    throw;
+  }
+}
+
+void Uninterrupted::let_go() {
+  struct sigaction now;
+  for (int signal = 1; signal < NSIG; ++signal)
+    if ((held_ & bit(signal)) && sigaction(signal, nullptr, &now) == 0 &&
+        now.sa_handler == take_note)  // not one that the program has set meanwhile
+      sigaction(signal, &usual_actions[signal], nullptr);
+  pass_signals_on();
 }
 
 Uninterrupted::~Uninterrupted() {
-  if (!holds_) return;
-  for (const int signal : interrupts) let_go(signal);
-  are_held = false;
+  if (holds_) let_go();
 }
 
+void let_interrupts_in() {
+  interruptible([] { check_signals(); });
+}
+
+std::uint64_t interrupts_seen() { return seen; }
+
 namespace detail {
+
+bool open_to_interrupts() {
+  if (!_PyOS_IsMainThread() || !are_held()) return false;
+  pass_signals_on();
+  return true;
+}
+
+void hold_interrupts_again() {
+  holder = getpid();
+  PyObject* error = PyErr_GetRaisedException();
+  const PyObject* const before = error;
+  while (PyErr_CheckSignals() != 0) {  // it ends at the first handler that raises
+    if (error != nullptr) _PyErr_ChainExceptions1(error);
+    error = PyErr_GetRaisedException();
+  }
+  PyErr_SetRaisedException(error);
+  if (error != before) throw Error{};
+}
 
 namespace {
 

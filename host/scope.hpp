@@ -49,8 +49,9 @@ void finally(Act act) noexcept {
   });
 }
 
-// While one lives on the main thread, an interrupt waits: for what must not break off between doing
-// something and taking note of it, as when a process is started. Let it be short.
+// While one lives on the main thread, the signals that the program handles wait: for what must not
+// break off between doing something and taking note of it, and where what a handler raises would be
+// taken for an error of the step that it came in.
 class Uninterrupted {
  public:
   Uninterrupted();
@@ -59,8 +60,45 @@ class Uninterrupted {
   Uninterrupted& operator=(const Uninterrupted&) = delete;
 
  private:
-  const bool holds_;
+  void let_go();
+
+  std::uint64_t held_ = 0;  // a bit for each signal
+  bool holds_;
 };
+
+// Rises with each signal that comes while an `Uninterrupted` lives, also in `interruptible` code.
+std::uint64_t interrupts_seen();
+
+namespace detail {
+
+bool open_to_interrupts();  // whether they were held
+// Handles those that have come before. An error that is set stays so, or becomes the context of
+// what a handler raises.
+void hold_interrupts_again();
+
+}  // namespace detail
+
+// Runs a caller's code, during which signals are handled as they come.
+template <class Act>
+auto interruptible(Act act) {
+  if (!detail::open_to_interrupts()) return act();
+  try {
+    if constexpr (std::is_void_v<decltype(act())>) {
+      act();
+      detail::hold_interrupts_again();
+    } else {
+      auto result = act();
+      detail::hold_interrupts_again();
+      return result;
+    }
+  } catch (const Error&) {
+    detail::hold_interrupts_again();
+    throw;
+  }
+}
+
+// Handles the signals that wait, and raises what a handler raises.
+void let_interrupts_in();
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {

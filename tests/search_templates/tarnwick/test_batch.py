@@ -264,11 +264,17 @@ class Unreadable:
         return refuse, ()
 
 
-def test_what_cannot_cross_between_the_processes(evaluate):
+def test_what_cannot_cross_between_the_processes(evaluate, first_time):
     with pytest.raises(Refusal):
         evaluate([1, Unpicklable(), 3], id, n_jobs=1)
-    with pytest.raises(Refusal):
-        evaluate([1], lambda candidate: Unreadable(), n_jobs=1)
+    with pytest.raises(ValueError, match="candidate_index must be an integer"):
+        tarnwick.evaluate_candidate_batch([tarnwick.CandidateEvaluation("x", 1)], id)
+
+    def simulate(candidate):
+        return Unreadable() if candidate.graph == 1 and first_time(1) else candidate.graph
+
+    results = evaluate(range(3), simulate, n_jobs=1)
+    assert [(r.payload, r.attempt) for r in results] == [(0, 0), (1, 1), (2, 0)]
     with pytest.raises(
         ProcessEvaluationError, match="Refusal: <child exception detail suppressed>"
     ):

@@ -230,6 +230,18 @@ def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatc
     assert len(seen_after) == 1 and seen_after[0] < 350
 
 
+def test_a_death_is_noticed_at_once(evaluate, first_time, monkeypatch):
+    def simulate(candidate):
+        if first_time("die"):
+            os.kill(os.getpid(), signal.SIGKILL)
+
+    monkeypatch.setattr(tarnwick, "_RESULT_QUEUE_POLL_SECONDS", 60.0)
+    events = []
+    results = evaluate([0], simulate, timeout_seconds=3.0, lifecycle_callback=events.append)
+    assert [r.attempt for r in results] == [1]
+    assert errors(events) == []  # not even a timeout
+
+
 def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, tmp_path):
     """The overrun begins while the parent is busy with the death of another worker."""
     hold, release = os.pipe()

@@ -21,7 +21,6 @@ void wait_for(std::span<pollfd> descriptors, double timeout) {
     throw Error{};
   }
   for (pollfd& descriptor : descriptors) descriptor.revents = 0;
-  check_signals();
 }
 
 }  // namespace tarnwick

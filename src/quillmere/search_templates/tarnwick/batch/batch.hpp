@@ -46,6 +46,7 @@ struct Worker {
   host::Object queue;  // on which it answers
   AnswerReader answers{queue};
 
+  int end = -1;           // ready when it has ended, until that was seen
   double heard_at = 0.0;  // when it last gave a sign of life
   std::optional<Run> run{};
   bool ended = false;  // nothing more is expected of it

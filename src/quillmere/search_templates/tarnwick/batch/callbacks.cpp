@@ -6,24 +6,27 @@ namespace tarnwick {
 
 bool is_stop_requested(Ref config) {
   const Object stop_requested = config.attr("stop_requested"_n);
-  return is_callable(stop_requested) && stop_requested().truth();
+  return is_callable(stop_requested) && interruptible([&] { return stop_requested().truth(); });
 }
 
 void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate) {
   const Object callback = config.attr("pre_dispatch_callback"_n);
-  if (is_callable(callback))
-    callback(make_dict("event"_k = "dispatch", "position"_k = position, "attempt"_k = attempt,
-                       "candidate_index"_k = candidate.attr("candidate_index"_n),
-                       "candidate"_k = candidate));
+  if (!is_callable(callback)) return;
+  const Object event = make_dict(
+      "event"_k = "dispatch", "position"_k = position, "attempt"_k = attempt,
+      "candidate_index"_k = candidate.attr("candidate_index"_n), "candidate"_k = candidate);
+  interruptible([&] { callback(event); });
 }
 
 void send_event(Ref config, Ref event) {
   call_back(config, "lifecycle_callback"_n, event);
+  const auto interrupts = interrupts_seen();
   try {
     call_back(config, "progress_callback"_n, event);
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(PyExc_Exception)) error.rethrow();
+    // An error that a signal's handler has raised is meant for the whole call.
+    if (!error.is(PyExc_Exception) || interrupts_seen() != interrupts) error.rethrow();
     bound("logger"_n)
         .call("debug"_n, "process evaluation progress callback failed", "exc_info"_k = true);
   }

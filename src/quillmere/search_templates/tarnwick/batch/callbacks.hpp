@@ -1,5 +1,5 @@
 // What a batch tells its caller. Every callback of a configuration is optional: one that cannot be
-// called is skipped.
+// called is skipped. They are the caller's own code, in which signals are handled as they come.
 #pragma once
 
 #include "host/host.hpp"
@@ -9,7 +9,7 @@ namespace tarnwick {
 template <class... A>
 void call_back(host::Ref config, host::Ref name, const A&... arguments) {
   const host::Object callback = config.attr(name);
-  if (host::is_callable(callback)) callback(arguments...);
+  if (host::is_callable(callback)) host::interruptible([&] { callback(arguments...); });
 }
 
 bool is_stop_requested(host::Ref config);

@@ -21,12 +21,23 @@ namespace {
 
 // --- its end ----------------------------------------------------------------------------
 
+// After an error nobody waits for what the workers are still doing.
+void run_or_terminate(Batch& batch) {
+  try {
+    run(batch);
+  } catch (const Error&) {
+    const Caught error;
+    terminate_batch_before_failure(batch);
+    error.rethrow();
+  }
+}
+
 void end_workers(const Batch& batch) {
   try {
     join_cleanly(to_object(processes_of(batch)), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
   } catch (const Error&) {
     const Caught error;
-    // Whoever interrupts the wait still leaves no worker behind.
+    // Whatever breaks off the wait still leaves no worker behind.
     if (!error.is(bound("ProcessCleanupError"_n))) terminate_batch_before_failure(batch);
     error.rethrow();
   }
@@ -124,6 +135,12 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
     return evaluate_candidate_batch_inline(to_object(candidate_list), simulate, config, retry_limit,
                                            budget, priority);
 
+  for (const Object& candidate : candidate_list)
+    setting("candidate_index must be an integer",
+            [&] { return to_int(candidate.attr("candidate_index"_n)); });
+
+  // From here on, signals are handled in the caller's callbacks and between the steps of the batch.
+  const Uninterrupted steps;
   const Object ctx = fork_context();
   verify_process_group_anchor_capability();
   const auto window = from_object<long long>(bound("_DISPATCH_WINDOW_PER_WORKER"_n));
@@ -143,7 +160,7 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
   for (long long made = 0; made < worker_count; ++made) make_worker(batch);
   show_worker_processes(batch, processes_of(batch));
 
-  run_both([&] { run(batch); }, [&] { shut_down(batch); });
+  run_both([&] { run_or_terminate(batch); }, [&] { shut_down(batch); });
   return outcome(batch);
 }};
 

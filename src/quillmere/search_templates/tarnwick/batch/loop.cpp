@@ -30,8 +30,8 @@ int callers_reading_end(Ref config) {
   return end.is_none() ? -1 : from_object<int>(end.call("fileno"_n));
 }
 
-// Everything that the workers have said. Waits until one of them speaks, until the caller has
-// something to read, or until the time is over.
+// Everything that the workers have said. Waits until one of them speaks or ends, until the caller
+// has something to read, or until the time is over.
 std::vector<Heard> listen(Batch& batch, double timeout) {
   std::vector<pollfd> ends{{callers_reading_end(batch.config), POLLIN, 0}};
   std::vector<Worker*> speakers;
@@ -39,13 +39,18 @@ std::vector<Heard> listen(Batch& batch, double timeout) {
     if (worker.ended) continue;
     speakers.push_back(&worker);
     ends.push_back({worker.answers.descriptor(), POLLIN, 0});
+    ends.push_back({worker.end, POLLIN, 0});
   }
   wait_for(ends, timeout);
 
   std::vector<Heard> heard;
   for (std::size_t i = 0; i < speakers.size(); ++i) {
-    if (ends[i + 1].revents == 0) continue;
     Worker& worker = *speakers[i];
+    if (ends[2 * i + 2].revents != 0) {
+      worker.end = -1;
+      batch.next_look = 0.0;
+    }
+    if (ends[2 * i + 1].revents == 0) continue;
     worker.heard_at = monotonic();
     while (const Object message = worker.answers.next()) heard.push_back({worker, message});
   }
@@ -61,7 +66,7 @@ void end_with_process(const Batch& batch) {
 
 // What has to be done again and again, however much the workers have to say.
 void attend(Batch& batch) {
-  check_signals();
+  let_interrupts_in();
   end_with_process(batch);
   if (stop_if_requested(batch)) return;
   top_up_dispatch(batch);
@@ -104,7 +109,7 @@ void run(Batch& batch) {
     const std::vector<EndedWorker> ended = due ? ended_workers(batch) : std::vector<EndedWorker>{};
     const std::vector<Heard> heard = listen(batch, due ? 0.0 : batch.next_look - now);
     for (const Heard& said : heard) {
-      handle_message(batch, said.worker, unpickled(said.message));
+      handle_message(batch, said.worker, said.message);
       if (batch.pending.empty()) return;
       attend(batch);
     }

@@ -3,8 +3,11 @@
 #include "batch/deadlines.hpp"
 #include "batch/dispatch.hpp"
 #include "batch/workers.hpp"
+#include "candidate.hpp"
 #include "outside.hpp"
 #include "records.hpp"
+
+#include <algorithm>
 
 using namespace host;
 
@@ -14,6 +17,27 @@ namespace {
 
 // status, position, attempt, candidate index, worker pid, elapsed seconds, payload
 using Message = std::tuple<std::string, long long, long long, Object, long long, double, Object>;
+
+// A result may cross to this process and still not be readable here. That is its candidate's
+// failure, like one that the worker reports. Nothing, when nobody waits for that candidate.
+std::optional<Message> read(const Batch& batch, const Worker& worker, Ref message) {
+  try {
+    return from_object<Message>(unpickled(message));
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_Exception)) error.rethrow();
+    if (!worker.run) return std::nullopt;
+    const auto& [position, attempt, deadline] = *worker.run;
+    const double left = std::max(0.0, deadline - monotonic());
+    return Message{"error",
+                   position,
+                   attempt,
+                   batch.candidates[position].index(),
+                   from_object<long long>(worker.process.attr("pid"_n)),
+                   batch.result_timeout_seconds - left,
+                   redact_child_exception_detail(error.value())};
+  }
+}
 
 void handle_success(Batch& batch, const Attempt& attempt, double elapsed, Ref payload) {
   const Object result = process_evaluation_result(attempt.candidate_index, payload, elapsed,
@@ -60,8 +84,9 @@ void handle_failure(Batch& batch, const Attempt& attempt, double elapsed, Ref pa
 }  // namespace
 
 void handle_message(Batch& batch, Worker& worker, Ref message) {
-  const auto [status, position, number, candidate_index, worker_pid, elapsed, payload] =
-      from_object<Message>(message);
+  const auto said = read(batch, worker, message);
+  if (!said) return;
+  const auto& [status, position, number, candidate_index, worker_pid, elapsed, payload] = *said;
   if (status == "priority_failed") fail_on_priority(batch, payload);
   // After a stop, nothing is pending.
   if (!batch.pending.contains(position) || number < batch.candidates[position].attempt) return;

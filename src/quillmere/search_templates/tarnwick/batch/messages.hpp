@@ -1,4 +1,4 @@
-// What follows from what a worker says.
+// What follows from what a worker says, given as it came from the worker.
 #pragma once
 
 #include "batch/batch.hpp"

@@ -60,6 +60,7 @@ void start_workers(Batch& batch, std::vector<Worker*> workers) {
         handle_failed_start(batch, worker, errors[i]);
         replacements.push_back(&make_worker(batch));
       } else {
+        worker.end = from_object<int>(worker.process.attr("sentinel"_n));
         worker.heard_at = monotonic();
         worker.gate.call("release"_n);  // its group is secured
       }

@@ -285,6 +285,7 @@ Function<Object(Ref, Ref)> terminate_and_join{"_terminate_and_join(processes, ti
   const Object workers = to_list(processes);
   if (!workers.truth()) return process_cleanup_result(make_tuple());
   const double timeout = waiting_time(to_double(timeout_seconds));
+  const Uninterrupted whole;
   std::optional<Cleanup> cleanup;
   {
     const LockedWorkers locks{workers};

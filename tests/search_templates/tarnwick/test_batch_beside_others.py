@@ -1,0 +1,78 @@
+"""A batch beside whatever else goes on in its process: signals that come at any moment."""
+
+import os
+import signal
+import time
+
+import pytest
+from processes import children, open_files
+
+from quillmere.search_templates import tarnwick
+
+
+@pytest.fixture
+def alarm():
+    """An alarm that bounds a call: its handler raises."""
+
+    def ring(*_):
+        raise TimeoutError
+
+    before = signal.signal(signal.SIGALRM, ring)
+    yield
+    signal.signal(signal.SIGALRM, before)
+
+
+@pytest.mark.parametrize(
+    ("owner", "name"),
+    [
+        (os, "getpgid"),
+        (os, "killpg"),
+        (os, "scandir"),
+        (os, "waitpid"),
+        (tarnwick, "process_rss_bytes"),
+    ],
+    ids=lambda value: value if isinstance(value, str) else "",
+)
+def test_an_alarm_is_no_failure_of_the_step_that_it_comes_in(
+    evaluate, alarm, monkeypatch, owner, name
+):
+    evaluate([0], id)
+    before = children(), open_files()
+    step, rung = getattr(owner, name), []
+
+    def step_and_alarm(*args, **kwargs):
+        if not rung:
+            rung.append(True)
+            signal.raise_signal(signal.SIGALRM)
+        return step(*args, **kwargs)
+
+    with monkeypatch.context() as patch, pytest.raises(TimeoutError):
+        patch.setattr(owner, name, step_and_alarm)
+        evaluate([0] * 4, lambda candidate: time.sleep(0.01), n_jobs=2)
+    assert rung
+    assert (children(), open_files()) == before
+
+
+def test_alarms_at_any_moment_end_their_calls(evaluate, alarm):
+    evaluate([0], id)
+    before = children(), open_files()
+    for moment in range(30):
+        with pytest.raises(TimeoutError):
+            signal.setitimer(signal.ITIMER_REAL, 0.001 + 0.003 * moment)
+            for _ in range(100):
+                evaluate([0] * 4, lambda candidate: time.sleep(0.005), n_jobs=2)
+        assert (children(), open_files()) == before
+
+
+def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
+    def simulate(candidate):
+        time.sleep(1.5)
+        first_time("done")
+
+    def interrupt(event):
+        if event["event"] == "started":
+            signal.raise_signal(signal.SIGINT)
+
+    with pytest.raises(KeyboardInterrupt):
+        evaluate([0], simulate, lifecycle_callback=interrupt)
+    assert first_time("done")
