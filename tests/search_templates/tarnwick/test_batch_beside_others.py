@@ -1,7 +1,9 @@
-"""A batch beside whatever else goes on in its process: signals that come at any moment."""
+"""A batch beside whatever else goes on in its process: signals, and processes of other threads."""
 
 import os
+import select
 import signal
+import threading
 import time
 
 import pytest
@@ -76,3 +78,40 @@ def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
     with pytest.raises(KeyboardInterrupt):
         evaluate([0], simulate, lifecycle_callback=interrupt)
     assert first_time("done")
+
+
+@pytest.mark.filterwarnings("ignore:This process .* is multi-threaded")
+def test_processes_that_others_have_forked_hold_up_no_batch(evaluate):
+    """Each keeps everything open that was open when it was forked."""
+    read_end, write_end = os.pipe()
+    over = threading.Event()
+    forked = []
+
+    def fork():
+        pid = os.fork()
+        if pid == 0:
+            os.setsid()
+            released = select.select([read_end], [], [], 10)[0]
+            os._exit(0 if released else 1)
+        return pid
+
+    def keep_forking():
+        while not over.wait(0.002) and len(forked) < 300:
+            forked.append(fork())
+
+    def simulate(candidate):
+        fork()  # the worker leaves one behind, too
+
+    forker = threading.Thread(target=keep_forking)
+    forker.start()
+    try:
+        for _ in range(8):
+            evaluate(range(2), simulate, n_jobs=2)
+    finally:
+        over.set()
+        forker.join()
+        os.write(write_end, b"1")
+        statuses = [os.waitpid(pid, 0)[1] for pid in forked]
+        os.close(read_end)
+        os.close(write_end)
+    assert statuses and not any(statuses), "a batch lasted until they had ended by themselves"

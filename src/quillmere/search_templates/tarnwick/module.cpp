@@ -24,6 +24,7 @@
 #include "groups/owned_group.hpp"
 #include "groups/ownership_anchor.hpp"
 #include "groups/process_table.hpp"
+#include "groups/program.hpp"
 #include "groups/reaped_group.hpp"
 #include "host/host.hpp"
 #include "records.hpp"
@@ -42,7 +43,7 @@ HOST_MODULE(tarnwick, "Runs batches of candidates in worker processes.") {
   module.bind(linux_process_identity, owned_process_group, worker_identity);
   module.bind(process_cleanup_worker_result, process_cleanup_result);
   module.set("ProcessCleanupError", make_process_cleanup_error());
-  module.bind(process_cleanup_authority_record);
+  module.bind(process_cleanup_authority_record, started_program);
   module.set(spawned_anchor.name(), make_anchor_class());
 
   module.set("_DEGRADED_SENTINEL_WARNED", false);

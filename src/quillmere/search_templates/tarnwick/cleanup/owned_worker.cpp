@@ -4,6 +4,7 @@
 #include "cleanup/terminate_and_join.hpp"
 #include "cleanup/worker_locks.hpp"
 #include "cleanup_records.hpp"
+#include "descriptor.hpp"
 #include "groups/exit_sentinel.hpp"
 #include "groups/groups.hpp"
 #include "groups/ownership_anchor.hpp"
@@ -99,10 +100,23 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
              error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
 }
 
+// The host's sentinel is a pipe that closes with the process, and every process that is forked
+// meanwhile keeps it open. A pidfd in its place tells the end of this one alone.
+void sharpen_sentinel(Ref process) {
+  if (!process.isinstance(bound("multiprocessing"_n).attr("process"_n).attr("BaseProcess"_n)))
+    return;
+  // Systems without pidfds keep the pipe.
+  attempt({PyExc_OSError, PyExc_AttributeError}, [&] {
+    const Object os = bound("os"_n);
+    const Descriptor end{os.call("pidfd_open"_n, process.attr("pid"_n))};
+    return os.call("dup2"_n, end.number(), process.attr("sentinel"_n), "inheritable"_k = false);
+  });
+}
+
 void fork(const Worker& worker) {
-  const Uninterrupted start;
   worker.process.call("start"_n);
   worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
+  sharpen_sentinel(worker.process);
 }
 
 // Takes a step of securing the group of a forked worker.
@@ -116,6 +130,7 @@ void secure(Ref self, Step step) {
 }
 
 Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
+  const Uninterrupted start;
   const LockedWorker worker{self};
   fork(worker);
   secure(self, [&] { capture_managed_process_group(self, true); });
@@ -203,6 +218,7 @@ std::vector<Object> start_together(const std::vector<Object>& workers) {
     each([&](std::size_t i) { workers[i].call("start"_n); });
     return errors;
   }
+  const Uninterrupted start;
   const LockedWorkers locks{to_object(workers)};
   std::vector<StartedAnchor> anchors(workers.size());
   each([&](std::size_t i) { fork(Worker{workers[i]}); });

@@ -2,6 +2,7 @@
 
 #include "groups/exit_sentinel.hpp"
 #include "groups/ownership_anchor.hpp"
+#include "groups/program.hpp"
 #include "outside.hpp"
 #include "records.hpp"
 
@@ -49,14 +50,10 @@ Function<void(Ref)> raise_anchor_capability_unavailable{
 }};
 
 Function<void()> probe_exit_sentinel{"_probe_process_exit_sentinel_capability()", [] {
-  const Object subprocess = bound("subprocess"_n);
-  const Object null = subprocess.attr("DEVNULL"_n);
   Object probe;
   try {
-    const Uninterrupted start;
-    probe = subprocess.call(
-        "Popen"_n, make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", "pass"),
-        "stdin"_k = null, "stdout"_k = null, "stderr"_k = null, "close_fds"_k = true);
+    probe = start_program(make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", "pass"),
+                          None, None);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(child_errors())) error.rethrow();

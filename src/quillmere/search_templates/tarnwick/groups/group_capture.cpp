@@ -5,6 +5,7 @@
 #include "groups/owned_group.hpp"
 #include "groups/ownership_anchor.hpp"
 #include "groups/process_table.hpp"
+#include "groups/program.hpp"
 #include "outside.hpp"
 
 using namespace host;
@@ -46,7 +47,6 @@ Object lead_group(Ref worker, Ref authority) {
 StartedAnchor begin_capture(Ref worker) {
   const Object owned = lead_group(worker, worker.attr("_cleanup_authority"_n));
   const Object group = owned.attr("process_group_id"_n);
-  // The anchor alone holds the write end afterwards: if it ends early, that shows at once.
   Pipe ready = open_pipe();
   const Object process = established(
       child_errors(), [&] { return spawn_quick_anchor(ready.write_end, group); }, [&](Ref error) {

@@ -1,5 +1,6 @@
 #include "groups/ownership_anchor.hpp"
 
+#include "groups/program.hpp"
 #include "outside.hpp"
 
 using namespace host;
@@ -105,20 +106,13 @@ Object native_anchor() {
 }  // namespace
 
 Object spawn_anchor(const Descriptor& ready_end, Ref process_group, Ref executable) {
-  const Object subprocess = bound("subprocess"_n);
-  const Object null = subprocess.attr("DEVNULL"_n);
   const auto decimal = [](Ref number) { return to_text(to_int(number)); };
   const Object command =
       make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", select_anchor_program(),
-                decimal(ready_end.number()), decimal(bound("os"_n).call("getpid"_n)),
+                to_text(to_object(given_end)), decimal(bound("os"_n).call("getpid"_n)),
                 decimal(bound("_PR_SET_PDEATHSIG"_n)), decimal(bound("_SIGKILL"_n)),
                 decimal(bound("_SIGTERM"_n)), decimal(bound("signal"_n).attr("SIGINT"_n)));
-  const Uninterrupted start;
-  return subprocess.call(
-      "Popen"_n, command, "executable"_k = executable, "stdin"_k = null, "stdout"_k = null,
-      "stderr"_k = null, "close_fds"_k = true, "pass_fds"_k = make_tuple(ready_end.number()),
-      "preexec_fn"_k = None, "restore_signals"_k = true,
-      "start_new_session"_k = process_group.is_none(), "process_group"_k = process_group);
+  return start_program(command, executable, process_group, ready_end);
 }
 
 Object spawn_quick_anchor(const Descriptor& ready_end, Ref process_group) {
@@ -128,11 +122,6 @@ Object spawn_quick_anchor(const Descriptor& ready_end, Ref process_group) {
             {PyExc_OSError}, [&] { return spawn_anchor(ready_end, process_group, native); }))
       return *process;
   return spawn_anchor(ready_end, process_group);
-}
-
-Object child_errors() {
-  return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError},
-                    bound("subprocess"_n).attr("SubprocessError"_n));
 }
 
 Readiness await_readiness(const Descriptor& ready_end) {

@@ -25,22 +25,6 @@ host::Object spawn_anchor(const Descriptor& ready_end, host::Ref process_group,
 // The same by the native program that is installed beside the module, where that can be.
 host::Object spawn_quick_anchor(const Descriptor& ready_end, host::Ref process_group);
 
-// The kinds of error that starting or ending a child may raise.
-host::Object child_errors();
-
-// Runs a step of ending a child that may have ended by itself. False when it raised one of these.
-template <class Step>
-bool regardless(Step step) {
-  try {
-    step();
-    return true;
-  } catch (const host::Error&) {
-    const host::Caught error;
-    if (!error.is(child_errors())) error.rethrow();
-    return false;
-  }
-}
-
 // What a started anchor has reported on the other end of its pipe within the readiness window.
 enum class Readiness { ready, silent, failed };
 Readiness await_readiness(const Descriptor& ready_end);

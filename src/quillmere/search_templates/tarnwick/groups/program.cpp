@@ -1,0 +1,101 @@
+#include "groups/program.hpp"
+
+#include "outside.hpp"
+
+#include <fcntl.h>
+
+using namespace host;
+
+namespace tarnwick {
+
+namespace {
+
+constexpr double end_poll_seconds = 0.005;
+
+// Takes note of the end if it can be had, with these options for the system's wait.
+void collect_program(Ref self, Ref options) {
+  if (!self.attr("returncode"_n).is_none()) return;
+  const Object os = bound("os"_n);
+  const auto found = attempt({PyExc_ChildProcessError},
+                             [&] { return os.call("waitpid"_n, self.attr("pid"_n), options); });
+  // Whoever else has collected it has the status.
+  const Object code = !found ? to_object(0)
+                      : to_integer(found->item(0)) == 0
+                          ? Object{None}
+                          : os.call("waitstatus_to_exitcode"_n, found->item(1));
+  self.set_attr("returncode"_n, code);
+}
+
+Method<Object(Ref)> poll_program{"_StartedProgram.poll(self)", [](Ref self) {
+  collect_program(self, bound("os"_n).attr("WNOHANG"_n));
+  return self.attr("returncode"_n);
+}};
+
+Method<Object(Ref, Ref)> wait_for_program{"_StartedProgram.wait(self, timeout=None)",
+                                          [](Ref self, Ref timeout) {
+  if (timeout.is_none()) {
+    collect_program(self, to_object(0));
+    return self.attr("returncode"_n);
+  }
+  const double deadline = monotonic() + to_double(timeout);
+  while (self.call("poll"_n).is_none()) {
+    if (monotonic() >= deadline)
+      raise_object(bound("subprocess"_n).call("TimeoutExpired"_n, self.attr("pid"_n), timeout));
+    sleep_for(end_poll_seconds);
+  }
+  return self.attr("returncode"_n);
+}};
+
+Method<void(Ref)> kill_program{"_StartedProgram.kill(self)", [](Ref self) {
+  if (self.call("poll"_n).is_none())
+    bound("os"_n).call("kill"_n, self.attr("pid"_n), bound("_SIGKILL"_n));
+}};
+
+// What a new program would inherit besides its standard streams.
+std::vector<int> inheritable_descriptors() {
+  std::vector<int> found;
+  for (const Object& name : iterate(bound("os"_n).call("listdir"_n, "/dev/fd"))) {
+    const int descriptor = from_object<int>(to_int(name));
+    const int flags = fcntl(descriptor, F_GETFD);
+    if (descriptor > 2 && flags >= 0 && (flags & FD_CLOEXEC) == 0) found.push_back(descriptor);
+  }
+  return found;
+}
+
+}  // namespace
+
+Record started_program{
+    "_StartedProgram(pid: int, returncode: int | None = None)", {.eq = false}, [](ClassBody& body) {
+  body.methods(poll_program, wait_for_program, kill_program);
+}};
+
+Object start_program(Ref arguments, Ref executable, Ref process_group, const Descriptor& end) {
+  const Object os = bound("os"_n);
+  const Object steps = make_list();
+  if (end.number())
+    append(steps, make_tuple(os.attr("POSIX_SPAWN_DUP2"_n), end.number(), given_end));
+  for (const int stream : {0, 1, 2})
+    append(steps, make_tuple(os.attr("POSIX_SPAWN_OPEN"_n), stream, os.attr("devnull"_n),
+                             os.attr("O_RDWR"_n), 0));
+  for (const int descriptor : inheritable_descriptors())
+    if (!end.number() || descriptor != given_end)
+      append(steps, make_tuple(os.attr("POSIX_SPAWN_CLOSE"_n), descriptor));
+
+  const Object signal = bound("signal"_n);
+  const Object usual = make_list(signal.attr("SIGPIPE"_n), signal.attr("SIGXFSZ"_n));
+  const Object file = executable.is_none() ? arguments.item(0) : Object{executable};
+  const Uninterrupted start;
+  const auto spawn = [&](const auto& membership) {
+    return os.call("posix_spawn"_n, file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
+                   "setsigdef"_k = usual, membership);
+  };
+  return started_program("pid"_k = process_group.is_none() ? spawn("setsid"_k = true)
+                                                           : spawn("setpgroup"_k = process_group));
+}
+
+Object child_errors() {
+  return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError},
+                    bound("subprocess"_n).attr("SubprocessError"_n));
+}
+
+}  // namespace tarnwick
