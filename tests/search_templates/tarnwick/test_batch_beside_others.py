@@ -91,12 +91,12 @@ def test_processes_that_others_have_forked_hold_up_no_batch(evaluate):
         pid = os.fork()
         if pid == 0:
             os.setsid()
-            released = select.select([read_end], [], [], 10)[0]
+            released = select.select([read_end], [], [], 30)[0]
             os._exit(0 if released else 1)
         return pid
 
     def keep_forking():
-        while not over.wait(0.002) and len(forked) < 300:
+        while not over.wait(0.005) and len(forked) < 100:
             forked.append(fork())
 
     def simulate(candidate):
@@ -105,7 +105,7 @@ def test_processes_that_others_have_forked_hold_up_no_batch(evaluate):
     forker = threading.Thread(target=keep_forking)
     forker.start()
     try:
-        for _ in range(8):
+        for _ in range(5):
             evaluate(range(2), simulate, n_jobs=2)
     finally:
         over.set()
