@@ -24,8 +24,8 @@
 #include "groups/owned_group.hpp"
 #include "groups/ownership_anchor.hpp"
 #include "groups/process_table.hpp"
-#include "groups/program.hpp"
 #include "groups/reaped_group.hpp"
+#include "groups/starting.hpp"
 #include "host/host.hpp"
 #include "records.hpp"
 #include "worker/parent_ties.hpp"
@@ -45,6 +45,8 @@ HOST_MODULE(tarnwick, "Runs batches of candidates in worker processes.") {
   module.set("ProcessCleanupError", make_process_cleanup_error());
   module.bind(process_cleanup_authority_record, started_program);
   module.set(spawned_anchor.name(), make_anchor_class());
+
+  module.set("_WorkerLauncher", make_worker_launcher_class());
 
   module.set("_DEGRADED_SENTINEL_WARNED", false);
   module.set("_WINDOWS_INLINE_WARNED", false);

@@ -4,10 +4,10 @@
 #include "cleanup/terminate_and_join.hpp"
 #include "cleanup/worker_locks.hpp"
 #include "cleanup_records.hpp"
-#include "descriptor.hpp"
 #include "groups/exit_sentinel.hpp"
 #include "groups/groups.hpp"
 #include "groups/ownership_anchor.hpp"
+#include "groups/starting.hpp"
 
 #include <algorithm>
 
@@ -100,23 +100,9 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
              error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
 }
 
-// The host's sentinel is a pipe that closes with the process, and every process that is forked
-// meanwhile keeps it open. A pidfd in its place tells the end of this one alone.
-void sharpen_sentinel(Ref process) {
-  if (!process.isinstance(bound("multiprocessing"_n).attr("process"_n).attr("BaseProcess"_n)))
-    return;
-  // Systems without pidfds keep the pipe.
-  attempt({PyExc_OSError, PyExc_AttributeError}, [&] {
-    const Object os = bound("os"_n);
-    const Descriptor end{os.call("pidfd_open"_n, process.attr("pid"_n))};
-    return os.call("dup2"_n, end.number(), process.attr("sentinel"_n), "inheritable"_k = false);
-  });
-}
-
 void fork(const Worker& worker) {
-  worker.process.call("start"_n);
+  start_forked(worker.process);
   worker.authority.set_attr("process_pid"_n, worker.process.attr_or("pid"_n, None));
-  sharpen_sentinel(worker.process);
 }
 
 // Takes a step of securing the group of a forked worker.

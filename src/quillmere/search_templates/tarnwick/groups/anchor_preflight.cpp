@@ -2,7 +2,7 @@
 
 #include "groups/exit_sentinel.hpp"
 #include "groups/ownership_anchor.hpp"
-#include "groups/program.hpp"
+#include "groups/starting.hpp"
 #include "outside.hpp"
 #include "records.hpp"
 

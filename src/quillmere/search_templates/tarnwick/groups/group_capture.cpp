@@ -5,7 +5,7 @@
 #include "groups/owned_group.hpp"
 #include "groups/ownership_anchor.hpp"
 #include "groups/process_table.hpp"
-#include "groups/program.hpp"
+#include "groups/starting.hpp"
 #include "outside.hpp"
 
 using namespace host;

@@ -1,6 +1,6 @@
 #include "groups/ownership_anchor.hpp"
 
-#include "groups/program.hpp"
+#include "groups/starting.hpp"
 #include "outside.hpp"
 
 using namespace host;

@@ -1,14 +1,82 @@
-#include "groups/program.hpp"
+#include "groups/starting.hpp"
 
 #include "outside.hpp"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 using namespace host;
 
 namespace tarnwick {
 
 namespace {
+
+// --- workers ----------------------------------------------------------------------------
+
+constexpr double patience_seconds = 0.05;
+constexpr double patience_poll_seconds = 0.0005;
+
+bool is_program_being_started() {
+  const Object start = bound("subprocess"_n).attr("Popen"_n).attr("__init__"_n);
+  const Object code = start.attr_or("__code__"_n, None);
+  const Object frames = bound("sys"_n).call("_current_frames"_n);
+  for (Object frame : iterate(frames.call("values"_n)))
+    for (; !frame.is_none(); frame = frame.attr("f_back"_n))
+      if (frame.attr("f_code"_n).is(code)) return true;
+  return false;
+}
+
+// A process that is forked while another thread starts a program through `subprocess` would hold
+// that start up for as long as it lives.
+void let_programs_start() {
+  const double deadline = monotonic() + patience_seconds;
+  while (is_program_being_started() && monotonic() < deadline) sleep_for(patience_poll_seconds);
+}
+
+Object fork_launcher() { return import_from("multiprocessing.popen_fork", "Popen"); }
+
+// The life of a forked process.
+[[noreturn]] void run_process(Ref process, Ref maker_sentinel) {
+  int status = 1;
+  try {
+    status = from_object<int>(process.call("_bootstrap"_n, "parent_sentinel"_k = maker_sentinel));
+  } catch (const Error&) {
+  }
+  _exit(status);
+}
+
+Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
+                              [](Ref self, Ref process) {
+  const Object os = bound("os"_n);
+  const auto own = attempt({PyExc_OSError, PyExc_AttributeError},
+                           [&] { return os.call("pidfd_open"_n, os.call("getpid"_n)); });
+  if (!own) {
+    fork_launcher().call("_launch"_n, self, process);
+    return;
+  }
+  Descriptor maker{*own};
+  let_programs_start();
+  const Object pid = os.call("fork"_n);
+  if (!pid.truth()) run_process(process, maker.release());
+  maker.close();  // which leaves a number for the next one
+  Descriptor end;
+  try {
+    end = Descriptor{os.call("pidfd_open"_n, pid)};
+  } catch (const Error&) {
+    const Caught error;
+    os.call("kill"_n, pid, bound("_SIGKILL"_n));
+    os.call("waitpid"_n, pid, 0);
+    error.rethrow();
+  }
+  self.set_attr("pid"_n, pid);
+  self.set_attr("sentinel"_n, end.number());
+  const Object util = import_module("multiprocessing.util");
+  self.set_attr("finalizer"_n,
+                util.call("Finalize"_n, self, util.attr("close_fds"_n), make_tuple(end.number())));
+  end.release();
+}};
+
+// --- programs ---------------------------------------------------------------------------
 
 constexpr double end_poll_seconds = 0.005;
 
@@ -63,6 +131,16 @@ std::vector<int> inheritable_descriptors() {
 }
 
 }  // namespace
+
+Object make_worker_launcher_class() {
+  return ClassBody{"_WorkerLauncher"}.methods(launch).make({fork_launcher()});
+}
+
+void start_forked(Ref process) {
+  if (process.attr_or("_start_method"_n, None).equals("fork"_n))
+    process.set_attr("_Popen"_n, bound("_WorkerLauncher"_n));
+  process.call("start"_n);
+}
 
 Record started_program{
     "_StartedProgram(pid: int, returncode: int | None = None)", {.eq = false}, [](ClassBody& body) {

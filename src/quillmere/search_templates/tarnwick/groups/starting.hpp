@@ -1,12 +1,18 @@
-// Starting programs beside a caller's threads. The host's `subprocess` learns through a pipe that a
-// start went well, and waits as long as any process keeps that pipe open that was forked meanwhile.
-// Here the kernel itself says so.
+// The one place that starts processes. Other threads of the caller start some, too, and whatever is
+// forked keeps everything open that was open at that moment. So nothing here is told by a pipe that
+// closes, as the host's own ways are: neither that a program has started nor that a worker has
+// ended. And a worker is forked when no other thread waits for such a pipe of its own.
 #pragma once
 
 #include "descriptor.hpp"
 #include "host/host.hpp"
 
 namespace tarnwick {
+
+// Starts the host's process object `process`. Where the system has pidfds, its sentinel is one.
+void start_forked(host::Ref process);
+
+host::Object make_worker_launcher_class();  // how such an object then makes its process
 
 // A started program, with those members of the host's `Popen` that are used here:
 // pid, returncode, poll(), wait(timeout=None), kill().
