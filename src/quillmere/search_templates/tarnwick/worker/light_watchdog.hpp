@@ -4,8 +4,10 @@
 // the worker need not wait for that: an ended watchdog can do nothing any more, and is collected
 // while later ones are at work.
 //
-// For Linux on x86-64; elsewhere there are none. Candidates that wait for any child do not see
-// them.
+// It pays for short candidates: 500 of 5 ms on four workers take half the time. An ordinary process
+// (`watchdog.hpp`) takes over off Linux on x86-64, under the sanitizers, when all places are taken
+// by watchdogs that still end, and when a caller has replaced what it calls of the host.
+// Candidates that wait for any child do not see the light ones.
 #pragma once
 
 namespace tarnwick {
