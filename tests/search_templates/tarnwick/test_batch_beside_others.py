@@ -80,6 +80,29 @@ def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
     assert first_time("done")
 
 
+def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):
+    """The system then keeps no exit status of any."""
+
+    def die(candidate):
+        if first_time("die"):
+            os.kill(os.getpid(), signal.SIGKILL)
+
+    monkeypatch.setattr(tarnwick, "_RESULT_QUEUE_POLL_SECONDS", 60.0)
+    before = signal.signal(signal.SIGCHLD, signal.SIG_IGN)
+    try:
+        evaluate([0], id)
+        files = len(os.listdir("/proc/self/fd"))
+        events = []
+        results = evaluate([0], die, timeout_seconds=5.0, lifecycle_callback=events.append)
+        assert [r.attempt for r in results] == [1]
+        assert [event["event"] for event in events] == ["started", "started", "ok"]
+        with pytest.raises(tarnwick.ProcessEvaluationError, match="worker_timeout"):
+            evaluate([0], lambda _: time.sleep(60), timeout_seconds=0.3, max_retries=0)
+        assert len(os.listdir("/proc/self/fd")) == files
+    finally:
+        signal.signal(signal.SIGCHLD, before)
+
+
 @pytest.mark.filterwarnings("ignore:This process .* is multi-threaded")
 def test_processes_that_others_have_forked_hold_up_no_batch(evaluate):
     """Each keeps everything open that was open when it was forked."""

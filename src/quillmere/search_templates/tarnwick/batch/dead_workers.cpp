@@ -5,6 +5,7 @@
 #include "batch/worker_exit.hpp"
 #include "batch/workers.hpp"
 #include "cleanup_records.hpp"
+#include "groups/groups.hpp"
 #include "outside.hpp"
 #include "records.hpp"
 
@@ -33,7 +34,8 @@ struct LostJob {
 // come early for what the parent knows of the deadline; a candidate that has timed out before is
 // not given the benefit of that doubt.
 bool has_timed_out(const Batch& batch, Ref exitcode, const LostJob& job) {
-  return exitcode.equals(to_object(-to_integer(bound("_SIGKILL"_n)))) &&
+  const bool was_killed = exitcode.equals(to_object(-to_integer(bound("_SIGKILL"_n))));
+  return (was_killed || exitcode.equals(to_object(unknown_exit))) &&
          (deadline_reached_with_observation_slop(monotonic(), job.deadline,
                                                  to_object(batch.result_timeout_seconds)) ||
           batch.candidates[job.position].timeouts > 0);

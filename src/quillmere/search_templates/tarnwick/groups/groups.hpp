@@ -9,3 +9,4 @@
 #include "groups/owned_group.hpp"
 #include "groups/process_table.hpp"
 #include "groups/reaped_group.hpp"
+#include "groups/starting.hpp"

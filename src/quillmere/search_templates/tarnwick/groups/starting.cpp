@@ -45,23 +45,26 @@ Object fork_launcher() { return import_from("multiprocessing.popen_fork", "Popen
   _exit(status);
 }
 
+// A descriptor that tells the end of a process.
+Descriptor open_pidfd(Ref pid) { return Descriptor{bound("os"_n).call("pidfd_open"_n, pid)}; }
+
+bool has_pidfds() {
+  return attempt({PyExc_OSError, PyExc_AttributeError}, [] {
+    return open_pidfd(bound("os"_n).call("getpid"_n));
+  }).has_value();
+}
+
 Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
                               [](Ref self, Ref process) {
   const Object os = bound("os"_n);
-  const auto own = attempt({PyExc_OSError, PyExc_AttributeError},
-                           [&] { return os.call("pidfd_open"_n, os.call("getpid"_n)); });
-  if (!own) {
-    fork_launcher().call("_launch"_n, self, process);
-    return;
-  }
-  Descriptor maker{*own};
+  Descriptor maker = open_pidfd(os.call("getpid"_n));
   let_programs_start();
   const Object pid = os.call("fork"_n);
   if (!pid.truth()) run_process(process, maker.release());
   maker.close();  // which leaves a number for the next one
   Descriptor end;
   try {
-    end = Descriptor{os.call("pidfd_open"_n, pid)};
+    end = open_pidfd(pid);
   } catch (const Error&) {
     const Caught error;
     os.call("kill"_n, pid, bound("_SIGKILL"_n));
@@ -76,6 +79,21 @@ Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
   end.release();
 }};
 
+// The exit code, or None while the process runs.
+Method<Object(Ref, Ref)> poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)",
+                                       [](Ref self, Ref flag) {
+  const auto poll = [&] { return fork_launcher().call("poll"_n, self, flag); };
+  Object code = poll();
+  if (!code.is_none() || !wait_for_sentinels(make_list(self.attr("sentinel"_n)), 0.0).truth())
+    return code;
+  code = poll();  // it may have ended in between
+  if (code.is_none()) {
+    code = to_object(unknown_exit);
+    self.set_attr("returncode"_n, code);
+  }
+  return code;
+}};
+
 // --- programs ---------------------------------------------------------------------------
 
 constexpr double end_poll_seconds = 0.005;
@@ -86,8 +104,7 @@ void collect_program(Ref self, Ref options) {
   const Object os = bound("os"_n);
   const auto found = attempt({PyExc_ChildProcessError},
                              [&] { return os.call("waitpid"_n, self.attr("pid"_n), options); });
-  // Whoever else has collected it has the status.
-  const Object code = !found ? to_object(0)
+  const Object code = !found ? to_object(unknown_exit)
                       : to_integer(found->item(0)) == 0
                           ? Object{None}
                           : os.call("waitstatus_to_exitcode"_n, found->item(1));
@@ -133,11 +150,11 @@ std::vector<int> inheritable_descriptors() {
 }  // namespace
 
 Object make_worker_launcher_class() {
-  return ClassBody{"_WorkerLauncher"}.methods(launch).make({fork_launcher()});
+  return ClassBody{"_WorkerLauncher"}.methods(launch, poll_launched).make({fork_launcher()});
 }
 
 void start_forked(Ref process) {
-  if (process.attr_or("_start_method"_n, None).equals("fork"_n))
+  if (process.attr_or("_start_method"_n, None).equals("fork"_n) && has_pidfds())
     process.set_attr("_Popen"_n, bound("_WorkerLauncher"_n));
   process.call("start"_n);
 }

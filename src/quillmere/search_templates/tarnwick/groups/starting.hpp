@@ -9,6 +9,10 @@
 
 namespace tarnwick {
 
+// The exit code of a process whose status somebody else has collected: a caller's handler for ended
+// children, or the system when the caller ignores them.
+constexpr int unknown_exit = 255;
+
 // Starts the host's process object `process`. Where the system has pidfds, its sentinel is one.
 void start_forked(host::Ref process);
 
