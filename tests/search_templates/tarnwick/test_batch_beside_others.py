@@ -7,7 +7,7 @@ import threading
 import time
 
 import pytest
-from processes import children, open_files
+from processes import children, in_child, open_files
 
 from quillmere.search_templates import tarnwick
 
@@ -101,6 +101,18 @@ def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):
         assert len(os.listdir("/proc/self/fd")) == files
     finally:
         signal.signal(signal.SIGCHLD, before)
+
+
+def test_a_caller_may_have_closed_its_standard_streams(evaluate, monkeypatch):
+    """Then the ends of pipes get their numbers."""
+
+    def evaluate_without():
+        for stream in (0, 1, 2):
+            os.close(stream)
+        evaluate(range(3), id, n_jobs=2)
+
+    monkeypatch.setattr(tarnwick, "_ANCHOR_CAPABILITY_VERIFIED", False)
+    assert in_child(evaluate_without) == 0
 
 
 @pytest.mark.filterwarnings("ignore:This process .* is multi-threaded")

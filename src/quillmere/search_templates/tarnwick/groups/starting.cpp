@@ -136,13 +136,16 @@ Method<void(Ref)> kill_program{"_StartedProgram.kill(self)", [](Ref self) {
     bound("os"_n).call("kill"_n, self.attr("pid"_n), bound("_SIGKILL"_n));
 }};
 
-// What a new program would inherit besides its standard streams.
+// What a new program would inherit besides its standard streams. One beyond a limit that was
+// lowered later cannot be named to the system any more.
 std::vector<int> inheritable_descriptors() {
+  const long limit = sysconf(_SC_OPEN_MAX);
   std::vector<int> found;
   for (const Object& name : iterate(bound("os"_n).call("listdir"_n, "/dev/fd"))) {
     const int descriptor = from_object<int>(to_int(name));
     const int flags = fcntl(descriptor, F_GETFD);
-    if (descriptor > 2 && flags >= 0 && (flags & FD_CLOEXEC) == 0) found.push_back(descriptor);
+    if (descriptor > 2 && descriptor < limit && flags >= 0 && (flags & FD_CLOEXEC) == 0)
+      found.push_back(descriptor);
   }
   return found;
 }
@@ -182,7 +185,7 @@ Object start_program(Ref arguments, Ref executable, Ref process_group, const Des
   const Uninterrupted start;
   const auto spawn = [&](const auto& membership) {
     return os.call("posix_spawn"_n, file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
-                   "setsigdef"_k = usual, membership);
+                   "setsigmask"_k = make_tuple(), "setsigdef"_k = usual, membership);
   };
   return started_program("pid"_k = process_group.is_none() ? spawn("setsid"_k = true)
                                                            : spawn("setpgroup"_k = process_group));
