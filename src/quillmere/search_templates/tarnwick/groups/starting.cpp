@@ -33,7 +33,8 @@ void let_programs_start() {
   while (is_program_being_started() && monotonic() < deadline) sleep_for(patience_poll_seconds);
 }
 
-Object fork_launcher() { return import_from("multiprocessing.popen_fork", "Popen"); }
+// How the host's process objects make a process by forking.
+Object fork_launcher() { return bound("Popen"_n); }
 
 // The life of a forked process.
 [[noreturn]] void run_process(Ref process, Ref maker_sentinel) {
