@@ -7,6 +7,7 @@ such as Ctrl-C, waits until the hooks are through.
 import os
 import signal
 import threading
+import time
 from collections.abc import Callable
 from typing import Any
 
@@ -38,20 +39,31 @@ def _hold_interrupts() -> None:
             signal.signal(number, _note)
 
 
+def _come_later(number: int) -> None:
+    main = threading.main_thread().ident
+
+    def come() -> None:
+        while signal.getsignal(number) is _note:
+            time.sleep(0.001)
+        time.sleep(_DELAY_SECONDS)
+        signal.pthread_kill(main, number)
+
+    threading.Thread(target=come).start()
+
+
 def _let_interrupts_come() -> None:
     if threading.current_thread() is not threading.main_thread():
         return
+    while _noted:
+        process, number = _noted.pop()
+        if process == os.getpid():  # and not the parent of this one
+            _come_later(number)
     for number, handler in _handlers.items():
         if signal.getsignal(number) is _note:
             try:
                 signal.signal(number, handler)
             except BaseException:  # it came as soon as it could
-                _note(number, None)
-    while _noted:
-        process, number = _noted.pop()
-        if process == os.getpid():  # and not the parent of this one
-            main = threading.main_thread().ident
-            threading.Timer(_DELAY_SECONDS, signal.pthread_kill, (main, number)).start()
+                _come_later(number)
 
 
 def register(
