@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 #include <unistd.h>
+#include <csignal>
 
 using namespace host;
 
@@ -36,6 +37,31 @@ void let_programs_start() {
 // How the host's process objects make a process by forking.
 Object fork_launcher() { return bound("Popen"_n); }
 
+class BlockedSignals {
+ public:
+  BlockedSignals() {
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before_);
+  }
+  ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+  BlockedSignals(const BlockedSignals&) = delete;
+  BlockedSignals& operator=(const BlockedSignals&) = delete;
+
+ private:
+  sigset_t before_;
+};
+
+// Ctrl-C in a terminal reaches the new process, too. Until that has set its own actions, it ends
+// without a word instead of raising an error wherever it is.
+Object fork_quietly() {
+  const BlockedSignals forking;
+  const Object pid = bound("os"_n).call("fork"_n);
+  if (!pid.truth())
+    for (const int interrupt : {SIGINT, SIGTERM}) std::signal(interrupt, SIG_DFL);
+  return pid;
+}
+
 // The life of a forked process.
 [[noreturn]] void run_process(Ref process, Ref maker_sentinel) {
   int status = 1;
@@ -60,7 +86,7 @@ Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
   const Object os = bound("os"_n);
   Descriptor maker = open_pidfd(os.call("getpid"_n));
   let_programs_start();
-  const Object pid = os.call("fork"_n);
+  const Object pid = fork_quietly();
   if (!pid.truth()) run_process(process, maker.release());
   maker.close();  // which leaves a number for the next one
   Descriptor end;
