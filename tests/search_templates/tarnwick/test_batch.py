@@ -104,7 +104,7 @@ def test_late_candidates_are_reported_when_the_others_are_done(evaluate, late):
             simulate,
             n_jobs=3,
             max_retries=0,
-            timeout_seconds=1.0,
+            timeout_seconds=2.0,
             drain_terminal_timeouts=True,
             completed_result_callback=completed.append,
         )

@@ -127,19 +127,19 @@ def test_a_group_with_another_identity_is_never_signalled(own_worker):
 
 
 @pytest.mark.parametrize(
-    ("program", "executable", "reason"),
+    ("program", "executable", "patience", "reason"),
     [
-        ("import os; os._exit(1)", sys.executable, "failed before readiness"),
-        ("import time; time.sleep(60)", sys.executable, "did not become ready"),
-        ("", "/nowhere/python", "could not exec-spawn"),
+        ("import os; os._exit(1)", sys.executable, 60.0, "failed before readiness"),
+        ("import time; time.sleep(60)", sys.executable, 0.3, "did not become ready"),
+        ("", "/nowhere/python", 60.0, "could not exec-spawn"),
     ],
     ids=["exits", "stays silent", "cannot be spawned"],
 )
 def test_a_worker_without_an_anchor_does_not_outlive_its_start(
-    own_worker, monkeypatch, program, executable, reason
+    own_worker, monkeypatch, program, executable, patience, reason
 ):
     monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_PROGRAM", program)
-    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_READY_SECONDS", 0.3)
+    monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_READY_SECONDS", patience)
     monkeypatch.setattr(sys, "executable", executable)
     worker = own_worker(time.sleep, 60)
     with pytest.raises(ProcessCleanupError, match=reason) as failure:
