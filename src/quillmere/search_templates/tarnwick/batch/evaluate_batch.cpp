@@ -107,6 +107,8 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
   const auto candidate_list = from_object<std::vector<Object>>(candidates);
   if (candidate_list.empty()) return make_list();
 
+  // From here on, signals are handled in the caller's callbacks and between the steps of the batch.
+  std::optional<Uninterrupted> steps{std::in_place};
   const Object workers = resolve_process_worker_count_details(
       config.attr("n_jobs"_n), to_object(candidate_list.size()), None);
   log_worker_count_reduction(
@@ -131,16 +133,16 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
   const Object priority =
       bound("_search_settings"_n)
           .call("validate_process_priority"_n, config.attr("process_priority"_n));
-  if (platform().starts_with("win"))
+  if (platform().starts_with("win")) {
+    steps.reset();  // the candidates run in this process
     return evaluate_candidate_batch_inline(to_object(candidate_list), simulate, config, retry_limit,
                                            budget, priority);
+  }
 
   for (const Object& candidate : candidate_list)
     setting("candidate_index must be an integer",
             [&] { return to_int(candidate.attr("candidate_index"_n)); });
 
-  // From here on, signals are handled in the caller's callbacks and between the steps of the batch.
-  const Uninterrupted steps;
   const Object ctx = fork_context();
   verify_process_group_anchor_capability();
   const auto window = from_object<long long>(bound("_DISPATCH_WINDOW_PER_WORKER"_n));
