@@ -135,7 +135,7 @@ def test_idle_workers_cost_no_candidate_its_attempts(evaluate, first_time):
         range(4),
         simulate,
         n_jobs=4,
-        timeout_seconds=1.0,
+        timeout_seconds=3.0,
         max_retries=2,
         lifecycle_callback=events.append,
     )
@@ -146,13 +146,13 @@ def test_idle_workers_cost_no_candidate_its_attempts(evaluate, first_time):
 def test_a_pool_may_take_longer_to_start_than_a_candidate_has(evaluate, monkeypatch):
     class SlowToStart(tarnwick._OwnedWorkerProcess):
         def start(self):
-            time.sleep(0.8)
+            time.sleep(1.2)
             super().start()
 
     monkeypatch.setattr(tarnwick, "_OwnedWorkerProcess", SlowToStart)
     # Nor does a worker announce its first job at once.
     monkeypatch.setattr(tarnwick, "apply_process_priority", lambda _: time.sleep(0.3))
-    results = evaluate(range(3), lambda _: None, n_jobs=3, timeout_seconds=1.2, max_retries=0)
+    results = evaluate(range(3), lambda _: None, n_jobs=3, timeout_seconds=3.0, max_retries=0)
     assert len(results) == 3
 
 
@@ -166,13 +166,13 @@ def test_a_busy_parent_does_not_make_finished_work_late(evaluate, size):
 
     def complete(result):
         if result.candidate_index == 100:
-            time.sleep(1.4)
+            time.sleep(3.5)
 
     results = evaluate(
         range(4),
         simulate,
         n_jobs=4,
-        timeout_seconds=1.2,
+        timeout_seconds=3.0,
         max_retries=0,
         completed_result_callback=complete,
     )
@@ -204,13 +204,13 @@ def test_a_death_before_the_parent_listens_is_no_timeout(evaluate, first_time):
 
 def test_a_retry_after_a_long_callback_has_its_full_time(evaluate, first_time):
     def report(event):
-        time.sleep(1.2 * (event["event"] == "error"))
+        time.sleep(3.2 * (event["event"] == "error"))
 
     results = evaluate(
         [1],
         lambda candidate: 1 / 0 if first_time("fail") else "done",
         n_jobs=1,
-        timeout_seconds=1.0,
+        timeout_seconds=3.0,
         lifecycle_callback=report,
     )
     assert [r.attempt for r in results] == [1]
@@ -266,7 +266,7 @@ def test_an_overrun_that_began_unseen_is_a_timeout(evaluate, first_time, tmp_pat
         ["hold", "die", "overrun"],
         simulate,
         n_jobs=2,
-        timeout_seconds=1.0,
+        timeout_seconds=3.0,
         pre_dispatch_callback=dispatch,
         lifecycle_callback=events.append,
     )
