@@ -25,6 +25,7 @@ RETRY_SECONDS = 0.05
 PAUSE_SECONDS = 0.01
 REPORT_SECONDS = 10  # each sums up all that is stored
 MAX_EVENTS = 20
+PATIENCE = 5  # polls until the service should know what it has taken
 
 
 def encode(events):
@@ -42,6 +43,8 @@ class Uploader:
         self.wallets = set()
         self.last_success = None
         self.next_report = clock()
+        self.answer = None  # the last one about a part of a lane
+        self.is_in_doubt = True  # something may have been set aside, also by the one before
         self.trust = belvassor.ReceiptTrustStore(repository=store)
 
     def time(self, seconds_from_now=0):
@@ -74,7 +77,7 @@ class Uploader:
             self.upload_all(wallet)
         for wallet in self.wallets:
             while batch := self.next_status_attempt(wallet):
-                self.finish_status(batch, complete=self.settle(batch))
+                self.follow_up(batch)
         if self.clock() >= self.next_report:
             self.report()
             self.next_report = self.clock() + timedelta(seconds=REPORT_SECONDS)
@@ -84,10 +87,11 @@ class Uploader:
     def update_trust(self):
         """Takes over new manifests, and has the rejections attested that they leave in doubt."""
         known = self.version()
-        # Installing the newest one again is another chance for what arrived while it was new.
-        after = known if self.is_healthy() else max(known - 1, 0)
+        # Only when the newest one is installed again, what was set aside is asked about again.
+        after = max(known - 1, 0) if self.is_in_doubt or not self.is_healthy() else known
         for manifest, signature in self.request("manifests", json.dumps(after).encode()):
             self.install(manifest.encode(), bytes.fromhex(signature))
+            self.is_in_doubt = False
         in_doubt = (
             "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
             " WHERE trust_state = 'quarantined'"
@@ -192,30 +196,47 @@ class Uploader:
             retry_at_utc=None if complete else self.time(RETRY_SECONDS),
         )
 
-    def settle(self, batch):
-        """Whether nothing of the batch is left."""
+    def follow_up(self, batch):
+        result = self.resolve(batch)
+        if result is None:
+            self.finish_status(batch, complete=not batch.events)
+            return
+        if result.blocked_reason == "security_quarantine":
+            self.is_in_doubt = True
+        is_unknown = result.blocked_reason == "pending_or_gap" and not self.answer["items"]
+        if is_unknown and batch.attempt_count > PATIENCE:
+            # The service never took the event, whatever the answer to its upload was.
+            self.finish_upload(batch, None, error_code="not_taken")
+        else:
+            self.finish_status(batch, complete=result.confirmed_through == batch.sequence_end)
+
+    def resolve(self, batch):
+        """How far the batch is settled; None when it cannot be asked about."""
         if not batch.events:
-            return True
+            return None
         # Another attempt, whose range overlaps, may have settled the beginning.
         first, last = batch.events[0].instance_sequence, batch.sequence_end
         resolver = self.resolver(batch.wallet_address, batch.instance_id)
         try:
-            result = resolver.resolve(sequence_start=first, sequence_end=last)
+            return resolver.resolve(sequence_start=first, sequence_end=last)
         except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
-            return False  # no answer, or an earlier range is not through yet
-        return result.confirmed_through == last
+            return None  # no answer, or an earlier range is not through yet
 
     def resolver(self, wallet, instance):
         lane = {"wallet_address": wallet, "instance_id": instance}
         return belvassor.DeliveryStatusRangeResolver(
             repository=self.store,
             **lane,
-            fetch_status=lambda **part: self.request("status", json.dumps(lane | part).encode()),
+            fetch_status=lambda **part: self.ask(lane | part),
             rejection_verifier=self.verify_rejection,
             transaction_rejection_verifier=belvassor.verify_rejected_status_item_in_transaction,
             lease_fence=self.require_lease,
             transaction_lease_fence=self.require_lease_in_transaction,
         )
+
+    def ask(self, part):
+        self.answer = self.request("status", json.dumps(part).encode())
+        return self.answer
 
     def verify_rejection(self, item):
         belvassor.verify_rejected_status_item_against_local_event(

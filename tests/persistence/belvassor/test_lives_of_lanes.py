@@ -22,7 +22,7 @@ def containers(value):
 class Life(Uploader):
     """One lane, and a service that a random generator leads; the two talk directly.
 
-    An attacker alters what the service says of events, and connections break.
+    An attacker alters what the service says, and connections break.
     """
 
     def __init__(self, store, service, clock, seed):
@@ -56,12 +56,12 @@ class Life(Uploader):
         self.break_connection()
         answer = json.loads(json.dumps(getattr(self.service, path)(body)))
         self.break_connection()
-        if path != "status":
-            return answer
-        if self.happens(0.1):
+        if path == "status" and self.happens(0.1):
             self.change_keys()
             super().update_trust()
-        return self.alter(answer) if self.happens(0.1) else answer
+        if path == "upload" and self.happens(0.1):
+            return ["durably_queued"] * len(answer)
+        return self.alter(answer) if path == "status" and self.happens(0.1) else answer
 
     def break_connection(self):
         if self.happens(0.05):
@@ -120,12 +120,10 @@ class Life(Uploader):
         return rows(self.store, proofs) == sorted(rejected)
 
     def finish(self):
-        """The service settles everything, and is heard; the keys are installed once more."""
+        """The service settles everything, and is heard."""
         self.service.is_settled = lambda sequence: True
         self.service.next_answers.clear()
         self.happens = lambda probability: probability == 0.5
-        self.update_trust()
-        self.install(*self.service.signing.manifests[-1])
         for _ in range(30):
             if self.is_through():
                 break
