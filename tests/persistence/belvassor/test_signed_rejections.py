@@ -502,10 +502,12 @@ def test_an_unchecked_item_stops_nothing(client, members):
 
 
 def test_a_rejection_that_is_too_long(client, monkeypatch):
-    """It is never believed, so that a change of keys need not read it."""
+    """It is never believed: a change of keys need not read it, nor has the disk to hold it."""
     client.deliver(1, {1: "a"})
-    with changed_answers(client, forged(rejection_code="x" * 100_000)):
+    with changed_answers(client, forged(rejection_code="x" * 1_000_000)):
         client.resolve(1, 1)
+    kept = "SELECT LENGTH(canonical_status_item_bytes) FROM contributor_quarantined_rejections"
+    assert rows(client.store, kept) < [(100_000,)]
     read = []
     monkeypatch.setattr(belvassor, "_strict_json_object", read.append)
     with pytest.raises(RejectionTrustManifestError, match=KEPT):

@@ -34,22 +34,33 @@ const Statement quarantine_events{
     "WHERE event_id IN (SELECT event_id FROM contributor_events WHERE wallet_address = ? "
     "AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
 
-struct Kept {
-  Object event_id;
-  Object bytes;
-};
+// An item beyond this size holds a proof that is too long to be believed: its beginning tells as
+// much, and fills no disk.
+constexpr Py_ssize_t most_kept = 64 * 1024 + 1;
 
-// Nothing when no database could keep it: behind a rejection without trust, an item may hold
-// anything. No event has such an id, and no signature covers such a text.
-std::optional<Kept> to_keep(Ref item) {
+// Its sequence, its event and its bytes. Nothing when no database could keep it: behind a rejection
+// without trust, an item may hold anything. No event has such an id, and no signature covers such a
+// text.
+std::optional<Object> to_keep(Ref item) {
+  const Object sequence = to_int(item.item_or("instance_sequence"_n, None));
   const Object given = item.item_or("event_id"_n, None);
-  return attempt({PyExc_ValueError, PyExc_RecursionError}, [&]() -> Kept {
-    const Kept kept{given.truth() ? to_text(given) : Object{""_n}, canonical_json_bytes(item)};
-    const std::string_view id = utf8(kept.event_id);
+  return attempt({PyExc_ValueError, PyExc_RecursionError}, [&] {
+    const Object event_id = given.truth() ? to_text(given) : Object{""_n};
+    const std::string_view id = utf8(event_id);
     if (id.size() > 256 || id.find('\0') != id.npos)
       raise(PyExc_ValueError, "no event has this id");
-    return kept;
+    const Object bytes = canonical_json_bytes(item);
+    return make_tuple(sequence, event_id,
+                      Object::take(PySequence_GetSlice(bytes.get(), 0, most_kept)));
   });
+}
+
+Object rejections_to_keep(Ref items) {
+  const Object kept = make_list();
+  for (const Object& item : iterate(items))
+    if (is_text(item.item_or("delivery_status"_n, None), "signed_rejected"))
+      if (const auto rejection = to_keep(item)) append(kept, *rejection);
+  return kept;
 }
 
 }  // namespace
@@ -58,25 +69,24 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
     "DeliveryStatusRangeResolver._quarantine_range(self, root_lo: int, root_hi: int, "
     "part_lo: int, part_hi: int, reason: str, *, items: Sequence[Mapping[str, Any]] = ()) -> None",
     [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason, Ref items) {
+  // Before the transaction: a long answer takes a while.
+  const Object kept = rejections_to_keep(items);
   in_transaction(self.attr("_repository"_n),
                  "DeliveryStatusRangeResolver._quarantine_range.<locals>.operation(cursor: Any, "
                  "dialect: str) -> None",
-                 self, root_lo, root_hi, part_lo, part_hi, reason, items,
+                 self, root_lo, root_hi, part_lo, part_hi, reason, kept,
                  [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason,
-                    Ref items, Ref cursor, Ref dialect) {
+                    Ref kept, Ref cursor, Ref dialect) {
     self.call("_fence_transaction"_n, cursor, dialect);
     const Sql sql{cursor, dialect};
     const Object wallet = self.attr("_wallet"_n);
     const Object instance = self.attr("_instance"_n);
     sql.execute(quarantine_part, reason, wallet, instance, root_lo, root_hi, part_lo, part_hi);
-    for (const Object& item : iterate(items)) {
-      if (!is_text(item.item_or("delivery_status"_n, None), "signed_rejected")) continue;
-      const Object sequence = to_int(item.item_or("instance_sequence"_n, None));
-      const auto kept = to_keep(item);
-      if (!kept) continue;
-      sql.execute(forget_former, wallet, instance, sequence, kept->event_id);
-      sql.execute(keep_rejection, kept->event_id, wallet, instance, sequence, root_lo, root_hi,
-                  part_lo, part_hi, kept->bytes, sha256_hex(kept->bytes), reason, utc_now());
+    for (const Object& rejection : iterate(kept)) {
+      const auto [sequence, event_id, bytes] = unpacked<3>(rejection);
+      sql.execute(forget_former, wallet, instance, sequence, event_id);
+      sql.execute(keep_rejection, event_id, wallet, instance, sequence, root_lo, root_hi, part_lo,
+                  part_hi, bytes, sha256_hex(bytes), reason, utc_now());
     }
     sql.execute(quarantine_events, reason, wallet, instance, part_lo, part_hi);
   });
