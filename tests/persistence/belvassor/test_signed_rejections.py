@@ -292,6 +292,29 @@ def test_a_lane_goes_on_after_a_revocation(client):
     client.trust.check_health()
 
 
+def test_captures_do_not_wait_for_the_proofs_to_be_checked(client, monkeypatch):
+    """Only one that is stored meanwhile is checked in the transaction."""
+    client.deliver(2, {1: "a", 2: "a"})
+    assert client.resolve(1, 1) == (1, None)
+    check = belvassor._canonical_verify_signed_rejection_proof
+    resolved, in_transaction = [], []
+
+    def watched_check(*, local_binding, **arguments):
+        if not resolved:
+            resolved.append(None)
+            resolved.append(client.resolve(2, 2))
+        if client.store._lock.locked():
+            in_transaction.append(local_binding["instance_sequence"])
+        return check(local_binding=local_binding, **arguments)
+
+    monkeypatch.setattr(belvassor, "_canonical_verify_signed_rejection_proof", watched_check)
+    client.install()
+    assert resolved == [None, (2, None)]
+    assert in_transaction == [2, 2]  # as it was stored, and as the keys changed
+    versions = "SELECT verified_manifest_version FROM contributor_rejection_proofs"
+    assert rows(client.store, versions) == [(2,), (2,)]
+
+
 def test_a_refused_attestation_changes_nothing(client):
     client.deliver(1, {1: "a"})
     client.resolve(1, 1)

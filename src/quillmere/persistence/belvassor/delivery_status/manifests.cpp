@@ -1,5 +1,5 @@
-// Installing a signed list of keys: it must follow the latest one, and no key may go back. All that
-// the lists before it vouched for is checked again in the same transaction.
+// Installing a signed list of keys: it must follow the latest one, and no key may go back. What
+// becomes of all that the lists before it vouched for is stored in the same transaction.
 
 #include "delivery_status/parts.hpp"
 #include "limits.hpp"
@@ -22,6 +22,9 @@ const Statement insert_manifest{
 }
 
 struct SignedManifest {
+  SignedManifest(Ref manifest, Ref bytes, Ref signature)
+      : manifest(manifest), digest(sha256_hex(bytes)), bytes(bytes), signature(signature) {}
+
   Object manifest;
   Object digest;
   Object bytes;
@@ -63,24 +66,27 @@ Function<Object(Ref)> parse_manifest{
     "_parse_manifest(canonical_bytes: bytes) -> dict[str, Any]",
     [](Ref bytes) { return bound("_canonical_parse_manifest"_n)(bytes); }};
 
+void insert_key(const Sql& sql, Ref values) {
+  Query insert{"INSERT INTO ambrecott_keys("};
+  insert.add(key_columns);
+  insert.add(") VALUES ");
+  insert.add_list(values);
+  sql.execute(insert);
+}
+
 void append_to_chain(const Sql& sql, const SignedManifest& given) {
   sql.execute(insert_manifest, given.version(), given.manifest.item("previous_manifest_sha256"_n),
               given.digest, given.bytes, given.signature);
-  for (const Object& key : iterate(given.manifest.item("keys"_n))) {
-    Query insert{"INSERT INTO ambrecott_keys("};
-    insert.add(key_columns);
-    insert.add(") VALUES ");
-    insert.add_list(make_tuple(
-        given.version(), key.item("key_id"_n), key.item("algorithm"_n), key.item("state"_n),
-        key.item("public_key"_n), key.item("not_before_utc"_n), key.item("not_after_utc"_n),
-        key.item_or("revoked_at_utc"_n, None), key.item_or("revocation_reason"_n, None),
-        key.item_or("revocation_entry_sha256"_n, None)));
-    sql.execute(insert);
-  }
+  for (const Object& key : iterate(given.manifest.item("keys"_n)))
+    insert_key(
+        sql, make_tuple(given.version(), key.item("key_id"_n), key.item("algorithm"_n),
+                        key.item("state"_n), key.item("public_key"_n), key.item("not_before_utc"_n),
+                        key.item("not_after_utc"_n), key.item_or("revoked_at_utc"_n, None),
+                        key.item_or("revocation_reason"_n, None),
+                        key.item_or("revocation_entry_sha256"_n, None)));
 }
 
-Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
-  lock_receipt_trust_authority(cursor, dialect);
+void extend_chain(const SignedManifest& given, Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};
   Object next = to_object(1);
   Object previous = None;
@@ -99,7 +105,45 @@ Object install(const SignedManifest& given, Ref cursor, Ref dialect) {
                                   given.manifest.item("keys"_n));
     append_to_chain(sql, given);
   }
-  return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));
+}
+
+// The chain in memory: its latest list, and the keys of all.
+Object copy_chain(Ref latest, Ref keys) {
+  const Object cursor = bound("sqlite3"_n).call("connect"_n, ":memory:").call("cursor"_n);
+  for (const Object& statement : iterate(bound("CONTRIBUTOR_STATS_SQLITE_DDLS"_n)))
+    cursor.call("execute"_n, statement);
+  const Sql copy{cursor, "sqlite"_n};
+  const auto [version, digest] = columns(latest, {"manifest_version"_n, "manifest_sha256"_n});
+  copy.execute(insert_manifest, version, None, digest, "", "");
+  for (const Object& row : iterate(keys)) {
+    const auto values =
+        columns(row, {"manifest_version"_n, "key_id"_n, "algorithm"_n, "state"_n, "public_key"_n,
+                      "not_before_utc"_n, "not_after_utc"_n, "revoked_at_utc"_n,
+                      "revocation_reason"_n, "revocation_entry_sha256"_n});
+    insert_key(copy, std::apply([](const auto&... each) { return make_tuple(each...); }, values));
+  }
+  return cursor;
+}
+
+// Checking the signatures of all stored proofs takes long, and captures would wait for the
+// transaction. So the proofs are judged before, by a copy of the chain that is extended alike. A
+// list names those before it by digest: what it makes of a proof is the same wherever it is the
+// latest. Whatever goes wrong here shows again in the transaction, which judges the other proofs.
+Object judge_ahead(const SignedManifest& given, Ref repository) {
+  return attempt({PyExc_Exception}, [&] {
+    const auto [latest, keys, proofs] = unpacked<3>(
+        in_read(repository,
+                "ReceiptTrustStore.install_manifest.<locals>.read(cursor: Any, dialect: str) "
+                "-> tuple[Any, list[Any], list[Any]]",
+                [](Ref cursor, Ref dialect) {
+      const Sql sql{cursor, dialect};
+      return make_tuple(sql.one(find_latest), sql.all(stored_keys("")), read_proofs(sql));
+    }));
+    if (proofs.size() == 0) return make_dict();
+    const Object copy = copy_chain(latest, keys);
+    extend_chain(given, copy, "sqlite"_n);
+    return judge_proofs(proofs, trust_view(copy, "sqlite"_n));
+  }).value_or(make_dict());
 }
 
 }  // namespace
@@ -123,18 +167,19 @@ Method<void(Ref, Ref, Ref)> install_manifest{
     "Append the next manifest, or check all evidence again under the latest one.\n\n"
     "An error that speaks of quarantined evidence comes after the commit: the manifest stays.",
     [](Ref self, Ref canonical_manifest_bytes, Ref root_signature) {
-  SignedManifest given;
-  given.manifest = verify(canonical_manifest_bytes, root_signature);
-  given.digest = sha256_hex(canonical_manifest_bytes);
-  given.bytes = canonical_manifest_bytes;
-  given.signature = root_signature;
+  const SignedManifest given{verify(canonical_manifest_bytes, root_signature),
+                             canonical_manifest_bytes, root_signature};
+  const Object judgements = judge_ahead(given, self.attr("_repository"_n));
   const Object quarantined = [&] {
     const Locked locked{self.attr("_lock"_n)};
     return in_transaction(self.attr("_repository"_n),
                           "ReceiptTrustStore.install_manifest.<locals>.operation(cursor: Any, "
                           "dialect: str) -> tuple[int, int]",
-                          given, [](const SignedManifest& given, Ref cursor, Ref dialect) {
-      return install(given, cursor, dialect);
+                          given, judgements,
+                          [](const SignedManifest& given, Ref judgements, Ref cursor, Ref dialect) {
+      lock_receipt_trust_authority(cursor, dialect);
+      extend_chain(given, cursor, dialect);
+      return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()), judgements);
     });
   }();
   const auto [compacted, full] = unpacked<2>(quarantined);

@@ -64,7 +64,9 @@ extern Method<void(Ref, Ref, Ref)> install_manifest;
 void bind_manifests(Module& module);
 
 // reconciliation.cpp
-extern Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state;
+Object read_proofs(const Sql& sql);
+Object judge_proofs(Ref rows, Ref view);  // whether each is trusted, for the reconciliation
+extern Function<Object(Ref, Ref, Ref, Ref)> reconcile_receipt_trust_state;
 extern Method<void(Ref, Ref, Ref)> recover_compacted_rejection;
 void bind_reconciliation(Module& module);
 

@@ -48,11 +48,26 @@ Object stored_proof(Ref row) {
   return strict_json_object(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9))));
 }
 
+// All that a judgement of the proof depends on, but for the keys.
+Object identity_of(Ref row) {
+  const Object facts = to_list(proof_local_binding(row).call("values"_n));
+  append(facts, sha256_hex(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9)))));
+  return to_tuple(facts);
+}
+
 bool is_trusted_by(Ref row, Ref view) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
   return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
     return verify_signed_rejection_proof(stored_proof(row), proof_local_binding(row), view);
   }).has_value();
+}
+
+bool is_trusted(Ref row, Ref judgements, Ref view) {
+  if (judgements.truth()) {
+    const Object judgement = judgements.item_or(identity_of(row), None);
+    if (!judgement.is_none()) return judgement.truth();
+  }
+  return is_trusted_by(row, view);
 }
 
 // One block for each lane that has a proof without trust. Returns how many such proofs there are.
@@ -108,18 +123,28 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
 
 }  // namespace
 
-Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
-    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
-    "-> tuple[int, int]",
-    [](Ref cursor, Ref dialect, Ref manifest_version) {
+Object read_proofs(const Sql& sql) {
+  return sql.all(stored_proofs("ORDER BY wallet_address, instance_id, instance_sequence"));
+}
+
+Object judge_proofs(Ref rows, Ref view) {
+  const Object judgements = make_dict();
+  for (const Object& row : iterate(rows))
+    judgements.set_item(identity_of(row), is_trusted_by(row, view));
+  return judgements;
+}
+
+Function<Object(Ref, Ref, Ref, Ref)> reconcile_receipt_trust_state{
+    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int, "
+    "judgements: Mapping[tuple[Any, ...], bool] | None = None) -> tuple[int, int]",
+    [](Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) {
   const Sql sql{cursor, dialect};
-  const Object rows =
-      sql.all(stored_proofs("ORDER BY wallet_address, instance_id, instance_sequence"));
+  const Object rows = read_proofs(sql);
   const Object view = trust_view(cursor, dialect);
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);
     const Object sequence = sequence_of(row);
-    if (is_trusted_by(row, view))
+    if (is_trusted(row, judgements, view))
       sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
     else
       sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,
