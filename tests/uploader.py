@@ -26,6 +26,15 @@ PAUSE_SECONDS = 0.01
 REPORT_SECONDS = 10  # each sums up all that is stored
 MAX_EVENTS = 20
 PATIENCE = 5  # polls until the service should know what it has taken
+# There is no answer, or one that says nothing: it may have been altered on its way.
+NO_ANSWER = (
+    OSError,
+    HTTPException,
+    ValueError,
+    TypeError,
+    AttributeError,
+    belvassor.RejectionTrustManifestError,
+)
 
 
 def encode(events):
@@ -67,10 +76,7 @@ class Uploader:
         return self.epoch
 
     def run_cycle(self):
-        try:
-            self.update_trust()
-        except (OSError, HTTPException, ValueError) as error:
-            logging.warning("no news of the service's keys: %r", error)
+        self.update_trust()
         lanes = belvassor.original_wallet_lanes(self.store)
         self.wallets.update(lanes)
         for wallet in lanes:
@@ -85,13 +91,22 @@ class Uploader:
     # --- the keys of the service ----------------------------------------------------
 
     def update_trust(self):
-        """Takes over new manifests, and has the rejections attested that they leave in doubt."""
+        try:
+            self.take_over_manifests()
+            self.have_rejections_attested()
+        except NO_ANSWER as error:
+            logging.warning("no news of the service's keys: %r", error)
+
+    def take_over_manifests(self):
         known = self.version()
         # Only when the newest one is installed again, what was set aside is asked about again.
         after = max(known - 1, 0) if self.is_in_doubt or not self.is_healthy() else known
         for manifest, signature in self.request("manifests", json.dumps(after).encode()):
             self.install(manifest.encode(), bytes.fromhex(signature))
             self.is_in_doubt = False
+
+    def have_rejections_attested(self):
+        """Those that a revoked key has signed."""
         in_doubt = (
             "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
             " WHERE trust_state = 'quarantined'"
@@ -160,7 +175,7 @@ class Uploader:
         try:
             words = self.request("upload", body)
             self.finish_upload(batch, words)
-        except (OSError, HTTPException, ValueError) as error:
+        except NO_ANSWER as error:
             self.finish_upload(batch, None, error_code=type(error).__name__)
             return False
         self.last_success = self.time()

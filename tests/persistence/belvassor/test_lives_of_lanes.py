@@ -61,7 +61,7 @@ class Life(Uploader):
             super().update_trust()
         if path == "upload" and self.happens(0.1):
             return ["durably_queued"] * len(answer)
-        return self.alter(answer) if path == "status" and self.happens(0.1) else answer
+        return self.alter(answer) if self.happens(0.1) else answer
 
     def break_connection(self):
         if self.happens(0.05):
