@@ -64,7 +64,10 @@ class Uploader:
         with urlopen(f"{self.service}/{path}", body, REQUEST_SECONDS) as response:
             if response.status != 200:
                 raise HTTPException(response.status)
-            return json.load(response)
+            try:
+                return json.load(response)
+            except RecursionError as error:
+                raise ValueError("the answer is nested too deeply") from error
 
     def acquire_lease(self):
         self.epoch = belvassor.acquire_uploader_lease(
