@@ -3,6 +3,7 @@
 #include "kinds.hpp"
 #include "module.hpp"
 
+#include <sched.h>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
@@ -16,6 +17,7 @@ struct sigaction usual_actions[NSIG];
 std::atomic<pid_t> holder = 0;
 std::atomic<std::uint64_t> waiting = 0;
 std::atomic<std::uint64_t> seen = 0;
+std::atomic<int> arriving = 0;  // signals that other threads are taking note of at this moment
 
 constexpr std::uint64_t bit(int signal) { return std::uint64_t{1} << (signal - 1); }
 
@@ -23,12 +25,22 @@ bool are_held() { return holder == getpid(); }
 
 void take_note(int signal) {
   const int before = errno;
+  ++arriving;
   ++seen;
   if (are_held())
     waiting |= bit(signal);
   else
     usual_actions[signal].sa_handler(signal);
+  --arriving;
   errno = before;
+}
+
+// Sets whose signals wait. The system may hand a signal to any thread: one that still goes by what
+// was true before is waited for. A process that was forked in that moment waits in vain, and soon
+// goes on.
+void set_holder(pid_t process) {
+  holder = process;
+  for (int looks = 0; arriving != 0 && looks < 1000; ++looks) sched_yield();
 }
 
 // The signals for which the program has a handler that can raise, without those that come to
@@ -50,7 +62,7 @@ std::uint64_t handled_signals() {
 // Lets signals through to the program, first those that wait. The interpreter calls their handlers
 // at its next check.
 void pass_signals_on() {
-  holder = 0;
+  set_holder(0);
   const std::uint64_t come = waiting.exchange(0);
   for (int signal = 1; signal < NSIG; ++signal)
     if (come & bit(signal)) usual_actions[signal].sa_handler(signal);
@@ -68,7 +80,7 @@ Uninterrupted::Uninterrupted() : holds_(_PyOS_IsMainThread() && !are_held()) {
     sigaction(signal, &note, nullptr);
   }
   waiting = 0;  // what a process had noted that has forked this one is not for this one
-  holder = getpid();
+  set_holder(getpid());
   try {
     check_signals();  // one may have come before
   } catch (const Error&) {
@@ -105,7 +117,7 @@ bool open_to_interrupts() {
 }
 
 void hold_interrupts_again() {
-  holder = getpid();
+  set_holder(getpid());
   PyObject* error = PyErr_GetRaisedException();
   const PyObject* const before = error;
   while (PyErr_CheckSignals() != 0) {  // it ends at the first handler that raises
