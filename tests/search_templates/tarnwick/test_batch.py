@@ -214,6 +214,8 @@ def test_an_interrupt_waits_until_a_start_is_complete(evaluate, monkeypatch):
 
     def fork_and_interrupt():
         if pid := fork():
+            # A fork hook of the program has held interrupts, too.
+            signal.signal(signal.SIGINT, signal.getsignal(signal.SIGINT))
             os.kill(os.getpid(), signal.SIGINT)
         return pid
 
