@@ -1,5 +1,6 @@
 """What a caller gets from a batch, however it ends."""
 
+import errno
 import multiprocessing
 import os
 import signal
@@ -147,6 +148,22 @@ def test_workers_whose_anchors_fail_do_not_outlive_the_batch(evaluate, monkeypat
         evaluate(range(3), id, n_jobs=3, max_retries=4)
     assert failure.value.failure_count == 5
     assert children() == before
+
+
+def test_a_passing_lack_of_descriptors_does_not_end_evaluation_for_good(evaluate, monkeypatch):
+    """Neither can a worker get its anchor then, nor can anyone see that nothing is left of it."""
+
+    def fail(*_, **__):
+        raise OSError(errno.EMFILE, "too many open files")
+
+    workers = []
+    evaluate([0], id)
+    with monkeypatch.context() as patch, pytest.raises(tarnwick.ProcessCleanupError):
+        patch.setattr(os, "posix_spawn", fail)
+        patch.setattr(os, "scandir", fail)
+        evaluate(range(3), id, n_jobs=1, worker_processes=workers)
+    assert len(workers) == 1
+    assert len(evaluate(range(3), id, n_jobs=1, worker_processes=workers)) == 3
 
 
 def test_a_priority_that_workers_cannot_take_ends_the_batch(evaluate, monkeypatch):

@@ -215,11 +215,14 @@ class Cleanup {
 
     // After an earlier attempt has collected everything, nothing of a group is left to be seen.
     for (const Target& target : targets_) {
-      if (to_integer(target.authority.attr("cleanup_attempts"_n)) <= 1 || !target.has_anchor())
+      if (to_integer(target.authority.attr("cleanup_attempts"_n)) <= 1 || !target.has_group() ||
+          is_terminal(target))
         continue;
       const Object anchor = target.authority.attr("anchor_process"_n);
-      if (anchor.attr_or("terminal_observed"_n, Py_False).truth() && target.has_group() &&
-          !is_terminal(target) && is_proved_terminal(target.process, target.group))
+      const bool collected = target.has_anchor()
+                                 ? anchor.attr_or("terminal_observed"_n, Py_False).truth()
+                                 : target.reaped_before;  // it never got one
+      if (collected && is_proved_terminal(target.process, target.group))
         mark_terminal(target.group_id());
     }
   }
