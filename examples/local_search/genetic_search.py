@@ -8,6 +8,7 @@ import sqlite3
 import threading
 from collections.abc import Iterator
 from contextlib import contextmanager
+from itertools import islice
 from pathlib import Path
 
 from quillmere.search_templates import genetic
@@ -70,19 +71,14 @@ def run(
 @contextmanager
 def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[None]:
     """Meanwhile, the template neither draws nor breeds graphs that earlier searches evaluated."""
-    draw = genetic._fresh_random_candidates
+    draw = genetic._halvaric_graphs
 
     def is_new(graph: dict) -> bool:
         return calderun.graph_identity(graph) not in known
 
-    def draw_new(context, batch_size, rng=None) -> list[dict]:
-        graphs = []
-        for _ in range(100):  # in the end there may be no others
-            drawn = draw(context, batch_size - len(graphs), rng)
-            graphs += filter(is_new, drawn)
-            if len(graphs) == batch_size or not drawn:
-                break
-        return graphs or drawn
+    def draw_new(*arguments, **options) -> Iterator[dict]:
+        yield from filter(is_new, islice(draw(*arguments, **options), 10_000))
+        context._stop_event.set()  # next to none is left
 
     def validate(graph: dict) -> None:
         context._backtester.validate_graph(graph)
@@ -90,8 +86,8 @@ def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[Non
             raise ValueError("this graph was evaluated before")
 
     context._graph_validator = validate
-    genetic._fresh_random_candidates = draw_new
+    genetic._halvaric_graphs = draw_new
     try:
         yield
     finally:
-        genetic._fresh_random_candidates = draw
+        genetic._halvaric_graphs = draw

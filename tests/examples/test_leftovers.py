@@ -11,8 +11,10 @@ from contextlib import closing
 import pytest
 from local_search import genetic_search, leftovers
 from local_search.backtester import Backtester
+from local_search.context import EraConfig
 from local_search.market import make_market
 from local_search.recording import RecordingContext
+from local_search.rotations import ROTATIONS
 from processes import wait_until
 from search_record import rows
 
@@ -97,6 +99,16 @@ def test_a_second_search_repeats_nothing(tmp_path, monkeypatch):
     assert len(set(graphs)) == len(graphs) >= 80
     reports = rows(tmp_path, "SELECT metrics_json FROM run_metrics")
     assert [json.loads(report)["seed"] for (report,) in reports] == [5, 5]
+
+
+def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
+    monkeypatch.setattr("local_search.context.FEATURES", {"volume": ()})
+    monkeypatch.setattr("local_search.context.ROTATIONS", {"negate": ROTATIONS["negate"]})
+    monkeypatch.setattr("local_search.context.EraConfig", lambda: EraConfig(max_depth=2))
+    for _ in range(2):
+        assert genetic_search.run(MARKET, None, 1, 40, tmp_path, threading.Event()) is None
+    graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
+    assert len(set(graphs)) == len(graphs) > 0
 
 
 def test_a_misspelt_gate_is_refused():
