@@ -17,10 +17,9 @@ DATA_DIR = Path(__file__).parents[2] / "build" / "search"
 
 
 def positive(text: str) -> int:
-    number = int(text)
-    if number < 1:
-        raise ValueError
-    return number
+    if not text.isdecimal() or not 0 < int(text) < 2**63:
+        raise argparse.ArgumentTypeError(f"{text!r} is no whole number between 0 and 2^63")
+    return int(text)
 
 
 def main() -> int:

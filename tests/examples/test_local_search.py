@@ -90,6 +90,14 @@ def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):
     assert "No signal can be drawn" in capsys.readouterr().err
 
 
+@pytest.mark.parametrize("seed", ["0", "x", str(2**63)])  # the last has no place in the record
+def test_a_seed_that_cannot_be_used_is_refused(monkeypatch, capsys, seed):
+    monkeypatch.setattr(sys, "argv", ["local_search", "--seed", seed])
+    with pytest.raises(SystemExit):
+        main()
+    assert f"'{seed}' is no whole number" in capsys.readouterr().err
+
+
 def start_search(*options, **settings):
     return subprocess.Popen(
         [sys.executable, "-m", "local_search", "--workers", "2", *options],
