@@ -31,6 +31,7 @@ Object evaluate(const char* expression) {
 
 Object bound(Ref name) {
   PyObject* const found = PyDict_GetItemWithError(module_names, name.get());
+  if (found == nullptr && PyErr_Occurred()) throw Error{};  // a replaced function gave the name
   if (found == nullptr) raise(PyExc_NameError, "name '", name, "' is not defined");
   return Ref{found};
 }
