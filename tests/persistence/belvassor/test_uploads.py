@@ -10,7 +10,7 @@ from pathlib import Path
 
 import checkpoint_chain
 import pytest
-import uploader as uploader_script
+import run_uploader
 from contributor_service import HeldAnswer
 from contributor_store import capture, event, rows
 from processes import wait_until
@@ -25,7 +25,7 @@ def start_uploader(place, service):
 
     def start(clock_offset=0):
         process = subprocess.Popen(
-            [sys.executable, uploader_script.__file__]
+            [sys.executable, run_uploader.__file__]
             + [data_dir, url or "", service.address, str(clock_offset)]
             + [service.signing.root_text],
             env=environment,

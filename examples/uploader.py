@@ -1,28 +1,22 @@
-"""An uploader: delivers what is captured, and follows it up, until it is stopped.
+"""An uploader: takes captured events to the service, and asks what became of them.
 
-Its arguments: the data directory, the address of the database ("" for a file in that directory),
-the address of the service, the seconds by which its clock is ahead, and the public key that vouches
-for the service's keys.
+It keeps nothing itself. All that it has to know stands in the Store, so that it can end at any
+moment, and the next one goes on.
 """
 
 import gzip
 import json
 import logging
-import sys
-import time
 import uuid
-from datetime import UTC, datetime, timedelta
+from datetime import timedelta
 from http.client import HTTPException
 from urllib.request import urlopen
 
-from contributor_store import open_store, rows
-
-from quillmere.persistence import ambrecott, belvassor
+from quillmere.persistence import belvassor
 
 REQUEST_SECONDS = 30
 LEASE_SECONDS = 60  # outlasts a request
 RETRY_SECONDS = 0.05
-PAUSE_SECONDS = 0.01
 REPORT_SECONDS = 10  # each sums up all that is stored
 MAX_EVENTS = 20
 PATIENCE = 5  # polls until the service should know what it has taken
@@ -110,18 +104,20 @@ class Uploader:
 
     def have_rejections_attested(self):
         """Those that a revoked key has signed."""
-        in_doubt = (
-            "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
-            " WHERE trust_state = 'quarantined'"
+        in_doubt = self.store._run_contributor_read(
+            lambda cursor, dialect: cursor.execute(
+                "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
+                " WHERE trust_state = 'quarantined'"
+            ).fetchall()
         )
-        for event_id, proof in rows(self.store, in_doubt):
-            receipt = json.loads(proof)["receipt"]
+        for proof in in_doubt:
+            receipt = json.loads(proof["canonical_proof_bytes"])["receipt"]
             attestation = self.request("attestation", json.dumps(receipt).encode())
             if attestation is None:
                 continue  # we do not know the newest keys yet
             try:
                 self.trust.recover_compacted_rejection(
-                    event_id=event_id, replacement_attestation=attestation
+                    event_id=proof["event_id"], replacement_attestation=attestation
                 )
             except belvassor.RejectionProofVerificationError as error:
                 logging.warning("an attestation is not valid yet: %s", error)
@@ -291,24 +287,3 @@ class Uploader:
             last_success_at_utc=self.last_success,
             health_snapshot=fact,
         )
-
-
-def main(data_dir, database, service, clock_offset, root_key):
-    ambrecott.RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL = root_key
-    ahead = timedelta(seconds=float(clock_offset))
-    store = open_store(data_dir, database or None)
-    uploader = Uploader(store, data_dir, service, lambda: datetime.now(UTC) + ahead)
-    said = None
-    while True:
-        epoch = uploader.acquire_lease()
-        line = f"lease {epoch}" if epoch else "no lease"
-        if line != said:
-            print(line, flush=True)
-            said = line
-        if epoch:
-            uploader.run_cycle()
-        time.sleep(PAUSE_SECONDS)
-
-
-if __name__ == "__main__":
-    main(*sys.argv[1:])

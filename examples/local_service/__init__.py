@@ -1,0 +1,1 @@
+"""A made-up service on this machine: it takes signals and contributor events, and pays a little."""
