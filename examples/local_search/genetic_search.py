@@ -7,7 +7,7 @@ import random
 import sqlite3
 import threading
 from collections.abc import Iterator
-from contextlib import contextmanager
+from contextlib import contextmanager, suppress
 from itertools import islice
 from pathlib import Path
 
@@ -16,6 +16,7 @@ from quillmere.simulation import calderun
 
 from . import leftovers
 from .backtester import Backtester, Stats
+from .events import capture_evaluations
 from .market import Market
 from .recording import RecordingContext
 from .report import Progress, print_record
@@ -38,6 +39,14 @@ def run(
         progress.show(passed, stats)
         if progress.is_complete():
             stop.set()
+        # Results come one after another when their batch has ended, so no worker waits for this.
+        if progress.graphs % 100 == 0:
+            capture()
+
+    def capture() -> None:
+        # Nothing is lost when it fails: whoever comes next does it, and a delivery tells why not.
+        with suppress(OSError, RuntimeError, sqlite3.Error):
+            capture_evaluations(data_dir)
 
     try:
         data_dir.mkdir(parents=True, exist_ok=True)
@@ -63,6 +72,7 @@ def run(
             template(context)
     except (OSError, RuntimeError, sqlite3.Error) as error:
         failure = f"The search ended early: {error}"
+    capture()
     progress.close()
     print_record(context.file, context._product_run_id)
     return failure

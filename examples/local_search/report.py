@@ -13,7 +13,7 @@ from .backtester import Stats
 from .signals import Signal, best, formula
 
 
-class _LiveLine:
+class LiveLine:
     """One line of a terminal that is written again and again; elsewhere there is none."""
 
     def __init__(self):
@@ -32,27 +32,27 @@ class Progress:
 
     def __init__(self, wanted: int):
         self._wanted = wanted
-        self._graphs = 0
+        self.graphs = 0
         self._passing = 0
         self._best = 0.0
         self._start = time.monotonic()
-        self._line = _LiveLine()
+        self._line = LiveLine()
 
     def show(self, passed: bool, stats: Stats | None) -> None:
-        self._graphs += 1
+        self.graphs += 1
         if passed:
             self._passing += 1
             self._best = max(self._best, stats.sharpe)
         text = (
-            f"{self._graphs} of {self._wanted} graphs, {self._passing} passed, "
+            f"{self.graphs} of {self._wanted} graphs, {self._passing} passed, "
             f"best Sharpe {self._best:.1f}, {time.monotonic() - self._start:.0f} s"
         )
         self._line.show(text)
-        if not self._line.exists and self._graphs % 50 == 0:
+        if not self._line.exists and self.graphs % 50 == 0:
             print(text, flush=True)
 
     def is_complete(self) -> bool:
-        return self._graphs >= self._wanted
+        return self.graphs >= self._wanted
 
     def close(self) -> None:
         self._line.show("")
@@ -65,7 +65,7 @@ class BatchProgress:
         self._batches = batches
         self._batch = 1
         self._found = ""
-        self._line = _LiveLine()
+        self._line = LiveLine()
 
     def evaluated(self, done: int, total: int) -> None:
         self._line.show(f"{self._title()}: {done} of {total} evaluated  {self._found}")

@@ -1,0 +1,219 @@
+"""Keeps what was evaluated in the contributor store, and makes it into events for the service as
+far as the contributor has agreed to that.
+
+The search writes its own record without waiting for the disk. What stands there and not yet in the
+store is taken over in one go: by the search now and then, and by whoever delivers.
+"""
+
+import fcntl
+import json
+import os
+import secrets
+import sqlite3
+from collections.abc import Iterator
+from contextlib import closing, contextmanager
+from importlib import metadata
+from pathlib import Path
+from types import SimpleNamespace
+from uuid import uuid4
+
+from quillmere.persistence import doskavel
+from quillmere.persistence.contributor_event_consent import (
+    ContributorEventConsent,
+    ContributorEventConsentGate,
+)
+from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
+from quillmere.persistence.store import Store
+from quillmere.search_tracking import SearchTracker
+
+from .rotations import ROTATIONS
+from .signals import names
+
+CONSENT_FILE = "consent.json"
+CONSENT = {
+    "agreed_to": "The service on this machine gets a record of every signal that I evaluate,"
+    " also of those from before today.",
+    "consent_version": "1",
+    "effective_at_utc": "2000-01-01T00:00:00Z",
+}
+BATCH_SIZE = 100
+
+# What the search has on record, under the names that the store has for it.
+_UNCAPTURED = """
+SELECT evaluations.rowid AS record_row,
+    evaluations.eval_id AS contributor_source_id,
+    (julianday(COALESCE(finalized_at, 'now')) - 2440587.5) * 86400 AS timestamp,
+    COALESCE(algorithm, 'genetic') AS source,
+    COALESCE(era_number, 1) AS era_number,
+    'made-up market' AS named_universe,
+    evaluations.graph_json,
+    '{}' AS metaparameters,
+    json_extract(per_column_inventory_json, '$.columns') AS per_column_stats_json,
+    evaluations.sharpe,
+    json_extract(generated_stats_json, '$.returns') AS returns,
+    json_extract(generated_stats_json, '$.turnover') AS turnover,
+    json_extract(generated_stats_json, '$.drawdown') AS drawdown,
+    json_extract(generated_stats_json, '$.delta_exposure') AS delta_exposure,
+    json_extract(generated_stats_json, '$.max_weight') AS max_weight,
+    json_extract(generated_stats_json, '$.quality_score') AS quality_score,
+    json_extract(generated_stats_json, '$.correlation') AS agent_is_correlation,
+    json_extract(threshold_gate_json, '$.stats_verdict') AS stats_verdict_json,
+    json_extract(threshold_gate_json, '$.correlation_verdict') AS correlation_verdict_json,
+    json_extract(threshold_gate_json, '$.mi_verdict') AS mi_verdict_json,
+    passed AS passed_thresholds,
+    elapsed_seconds AS expression_elapsed_seconds,
+    rejection_reason,
+    failure_reason,
+    failure_detail_json AS failure_detail
+FROM evaluations LEFT JOIN simulation_attempts USING (attempt_id)
+WHERE evaluations.rowid > (SELECT COALESCE(MAX(last_row), 0) FROM captured_evaluations)
+ORDER BY evaluations.rowid LIMIT ?
+"""
+
+
+def agree(data_dir: Path) -> ContributorEventConsentGate:
+    """Writes down what the contributor agrees to, unless that is done."""
+    with _alone(data_dir):
+        if not (data_dir / CONSENT_FILE).exists():
+            _write(data_dir / CONSENT_FILE, CONSENT)
+        return _consent(data_dir)
+
+
+def capture_evaluations(data_dir: Path) -> None:
+    """Returns when everything on record is in the store, durably.
+
+    Without consent there are no events. Those that are missing when the contributor agrees are made
+    from the store's own rows.
+    """
+    tracker = SearchTracker(data_dir)
+    with _alone(data_dir):
+        with tracker.transaction() as record:
+            record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
+        if not (rows := _uncaptured(tracker)):
+            return
+        gate = _consent(data_dir)
+        owner = _owner(data_dir)
+        with closing(Store(data_dir)) as store:
+            while rows:
+                _capture(store, gate, owner, rows)
+                with tracker.transaction() as record:
+                    record.execute("DELETE FROM captured_evaluations")
+                    record.execute(
+                        "INSERT INTO captured_evaluations VALUES (?)", [rows[-1]["record_row"]]
+                    )
+                rows = _uncaptured(tracker)
+
+
+@contextmanager
+def _alone(data_dir: Path) -> Iterator[None]:
+    """Nobody else captures or agrees meanwhile."""
+    with open(data_dir / "capture.lock", "w") as file:
+        fcntl.flock(file, fcntl.LOCK_EX)
+        yield
+
+
+def _write(file: Path, value: dict) -> None:
+    """All of it or nothing."""
+    draft = file.with_suffix(".new")
+    draft.write_text(json.dumps(value, indent=2) + "\n")
+    os.replace(draft, file)
+
+
+def _consent(data_dir: Path) -> ContributorEventConsentGate | None:
+    file = data_dir / CONSENT_FILE
+    if not file.exists():
+        return None
+    agreed = json.loads(file.read_text())
+    return ContributorEventConsentGate(
+        ContributorEventConsent(agreed["consent_version"], agreed["effective_at_utc"])
+    )
+
+
+def _owner(data_dir: Path) -> dict:
+    """Who the contributor is: made up, once."""
+    file = data_dir / "identity.json"
+    if not file.exists():
+        _write(file, {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex})
+    return json.loads(file.read_text())
+
+
+def _uncaptured(tracker: SearchTracker) -> list[dict]:
+    with tracker.transaction() as record:
+        return [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
+
+
+def _capture(
+    store: Store, gate: ContributorEventConsentGate | None, owner: dict, rows: list[dict]
+) -> None:
+    # Whoever was killed may have stored some of them already.
+    stored = store._run_contributor_read(
+        lambda cursor, dialect: {
+            source_id
+            for row in rows
+            for (source_id,) in cursor.execute(
+                "SELECT contributor_source_id FROM signal_evaluations"
+                " WHERE contributor_source_id = ?",
+                [row["contributor_source_id"]],
+            )
+        }
+    )
+    rows = [row for row in rows if row["contributor_source_id"] not in stored]
+    events = _events(gate, owner, rows) if gate else ()
+    if events:
+        store.capture_contributor_events(
+            source_mutation=lambda cursor: _insert(cursor, owner, rows), prepared_events=events
+        )
+    else:
+        store._run_contributor_transaction(lambda cursor, dialect: _insert(cursor, owner, rows))
+
+
+def _insert(cursor: sqlite3.Cursor, owner: dict, rows: list[dict]) -> None:
+    author, instance = owner["wallet_address"], owner["instance"]
+    cursor.execute("INSERT OR IGNORE INTO authors VALUES (?, ?)", [author, author])
+    cursor.execute(
+        "INSERT OR IGNORE INTO instances VALUES (?, ?, ?)",
+        [instance, instance, metadata.version("quillmere")],
+    )
+    for row in rows:
+        graph = json.loads(row["graph_json"])
+        values = row | {"author_id": author, "instance_id": instance, "tree_depth": _depth(graph)}
+        del values["record_row"]
+        cursor.execute(
+            f"INSERT INTO signal_evaluations ({', '.join(values)})"
+            f" VALUES ({', '.join(f':{name}' for name in values)})",
+            values,
+        )
+        number = cursor.lastrowid
+        cursor.executemany(
+            "INSERT INTO signal_function_usage VALUES (?, ?, ?, ?)",
+            [
+                (number, name, ROTATIONS[name].family, ROTATIONS[name].subfamily)
+                for name in {*names(graph, "rotation")}
+            ],
+        )
+        cursor.executemany(
+            "INSERT INTO signal_feature_usage VALUES (?, ?, NULL, NULL)",
+            [(number, name) for name in {*names(graph, "feature")}],
+        )
+
+
+def _depth(node: dict) -> int:
+    return 1 + max(map(_depth, node.get("children", ())), default=0)
+
+
+def _events(gate: ContributorEventConsentGate, owner: dict, rows: list[dict]) -> tuple:
+    """The same that a replay of the store's rows would make, and so made by that."""
+    with closing(sqlite3.connect(":memory:")) as connection:
+        connection.row_factory = sqlite3.Row
+        connection.executescript(";".join(CONTRIBUTOR_STATS_SQLITE_DDLS))
+        _insert(connection.cursor(), owner, rows)
+        repository = SimpleNamespace(
+            _run_contributor_read=lambda read: read(connection.cursor(), "sqlite")
+        )
+        records = doskavel._evaluation_loader(repository, "signal")(None, len(rows))
+    return tuple(
+        event
+        for record in records
+        if gate.backfill_eligibility(occurred_at_utc=record.occurred_at_utc) is None
+        for event in record.prepared_events
+    )

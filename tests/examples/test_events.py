@@ -1,0 +1,55 @@
+"""What was evaluated becomes events, once, as far as the contributor agrees."""
+
+from contextlib import closing
+
+from contributor_store import rows, write
+from local_search.backtester import Backtester
+from local_search.events import agree, capture_evaluations
+from local_search.market import make_market
+from local_search.recording import RecordingContext
+
+from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
+from quillmere.persistence.store import Store
+from quillmere.search_templates import genetic
+
+
+def evaluate(context, *features):
+    graphs = [{"type": "feature", "node": name, "children": []} for name in features]
+    results = genetic._evaluate_candidate_batch(context, graphs, process_timeout_seconds=60)
+    genetic._record_candidate_results_in_parent(context, results)
+
+
+def test_each_evaluation_becomes_one_event(tmp_path):
+    backtester = Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0})
+    context = RecordingContext(backtester, tmp_path)
+    evaluate(context, "volume", "close")
+    capture_evaluations(tmp_path)
+
+    def sources():
+        return rows(store, "SELECT source_record_id FROM contributor_events")
+
+    with closing(Store(tmp_path)) as store:
+        assert sources() == []
+
+        gate = agree(tmp_path)
+        evaluate(context, "money")
+        capture_evaluations(tmp_path)
+        assert len(sources()) == 1
+
+        # Earlier ones are made up for; of the last one, a replay makes the same event.
+        for runner in build_default_contributor_backfill_runners(
+            repository=store, consent_gate=gate
+        ):
+            assert runner.run_batch().completed
+        evaluated = rows(store, "SELECT contributor_source_id FROM signal_evaluations")
+        assert sorted(sources()) == sorted(evaluated)
+        assert len(evaluated) == 3
+
+        # Killed before it was noted that they are captured; meanwhile they were delivered.
+        write(store, "DELETE FROM contributor_events")
+        write(store, "DELETE FROM contributor_event_outbox")
+        with context._tracker.transaction() as record:
+            record.execute("DELETE FROM captured_evaluations")
+        evaluate(context, "return")
+        capture_evaluations(tmp_path)
+        assert len(sources()) == 1
