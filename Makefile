@@ -1,5 +1,6 @@
 # make test       set up, build, install, run the tests (TESTS=tests/... for a part of them)
 # make search     set up, build, install, and search a made-up market for signals
+# make deliver    bring what searches have found to a made-up service, and see what it says
 # make sanitize   the same tests under the address and undefined-behaviour sanitizers
 # make bench      the benchmarks (BENCH=name for one of them)
 # make format     lay out all code; make check-format only looks
@@ -13,13 +14,16 @@ sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform
   CMakeLists.txt pyproject.toml
 cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
 
-.PHONY: test search sanitize bench format check-format clean
+.PHONY: test search deliver sanitize bench format check-format clean
 
 test: build/installed .venv/dev-ready
 	$(pytest) $(TESTS)
 
 search: build/installed
 	PYTHONPATH=examples $(python) -m local_search
+
+deliver: build/installed
+	PYTHONPATH=examples $(python) -m local_service
 
 build/installed: .venv/ready $(sources)
 	$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \

@@ -26,7 +26,8 @@ def check_proof(row):
         "signing_key_id"
     ).split():
         yield receipt[name] == row[name], f"{name} of a proof"
-    yield receipt["keyset_manifest_version"] == row["verified_manifest_version"], "manifest version"
+    # Keys that changed since have let it be verified again.
+    yield receipt["keyset_manifest_version"] <= row["verified_manifest_version"], "manifest version"
 
 
 def check_checkpoint(row, previous):

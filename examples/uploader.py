@@ -18,7 +18,6 @@ REQUEST_SECONDS = 30
 LEASE_SECONDS = 60  # outlasts a request
 RETRY_SECONDS = 0.05
 REPORT_SECONDS = 10  # each sums up all that is stored
-MAX_EVENTS = 20
 PATIENCE = 5  # polls until the service should know what it has taken
 # There is no answer, or one that says nothing: it may have been altered on its way.
 NO_ANSWER = (
@@ -36,6 +35,8 @@ def encode(events):
 
 
 class Uploader:
+    max_events = 20  # in one request
+
     def __init__(self, store, data_directory_id, service, clock):
         self.store = store
         self.service = service
@@ -54,6 +55,11 @@ class Uploader:
         time = self.clock() + timedelta(seconds=seconds_from_now)
         return time.isoformat(timespec="microseconds").replace("+00:00", "Z")
 
+    def read(self, statement):
+        return self.store._run_contributor_read(
+            lambda cursor, dialect: cursor.execute(statement).fetchall()
+        )
+
     def request(self, path, body):
         with urlopen(f"{self.service}/{path}", body, REQUEST_SECONDS) as response:
             if response.status != 200:
@@ -71,6 +77,15 @@ class Uploader:
             expires_at_utc=self.time(LEASE_SECONDS),
         )
         return self.epoch
+
+    def end_former_lease(self):
+        """For someone who knows that its holder is gone. Everybody else waits until it has ended."""
+        for holder in self.read("SELECT * FROM contributor_uploader_leases"):
+            belvassor.release_uploader_lease(
+                repository=self.store,
+                data_directory_id=holder["data_directory_id"],
+                owner_id=holder["owner_id"],
+            )
 
     def run_cycle(self):
         self.update_trust()
@@ -104,13 +119,10 @@ class Uploader:
 
     def have_rejections_attested(self):
         """Those that a revoked key has signed."""
-        in_doubt = self.store._run_contributor_read(
-            lambda cursor, dialect: cursor.execute(
-                "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
-                " WHERE trust_state = 'quarantined'"
-            ).fetchall()
-        )
-        for proof in in_doubt:
+        for proof in self.read(
+            "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
+            " WHERE trust_state = 'quarantined'"
+        ):
             receipt = json.loads(proof["canonical_proof_bytes"])["receipt"]
             attestation = self.request("attestation", json.dumps(receipt).encode())
             if attestation is None:
@@ -120,7 +132,7 @@ class Uploader:
                     event_id=proof["event_id"], replacement_attestation=attestation
                 )
             except belvassor.RejectionProofVerificationError as error:
-                logging.warning("an attestation is not valid yet: %s", error)
+                logging.info("an attestation is not valid yet: %s", error)
 
     def version(self):
         try:
@@ -141,11 +153,11 @@ class Uploader:
         except belvassor.RejectionTrustManifestError as error:
             if "quarantined" not in str(error):
                 raise
-            logging.warning("%s", error)  # the manifest is installed all the same
+            logging.info("%s", error)  # the manifest is installed all the same
 
     # --- uploading ------------------------------------------------------------------
 
-    def claim(self, wallet, *, max_events=MAX_EVENTS, request_encoder=encode, **limits):
+    def claim(self, wallet, *, request_encoder=encode, **limits):
         return belvassor.claim_next_upload_batch(
             repository=self.store,
             **self.holder,
@@ -153,9 +165,8 @@ class Uploader:
             wallet_address=wallet,
             now_utc=self.time(),
             lease_expires_at_utc=self.time(LEASE_SECONDS),
-            max_events=max_events,
             request_encoder=request_encoder,
-            **limits,
+            **{"max_events": self.max_events, **limits},
         )
 
     def mark_sending(self, batch, size):
@@ -257,10 +268,13 @@ class Uploader:
             repository=self.store, item=item, trust_store=self.trust
         )
 
-    def require_lease(self):
-        if not belvassor.uploader_lease_is_held(
+    def holds_lease(self):
+        return belvassor.uploader_lease_is_held(
             repository=self.store, **self.holder, lease_epoch=self.epoch, now_utc=self.time()
-        ):
+        )
+
+    def require_lease(self):
+        if not self.holds_lease():
             raise RuntimeError("uploader lease epoch is no longer current")
 
     def require_lease_in_transaction(self, cursor, dialect):

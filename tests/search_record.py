@@ -6,6 +6,6 @@ from contextlib import closing
 from quillmere.search_tracking import TRACKER_FILE
 
 
-def rows(directory, query):
-    with closing(sqlite3.connect(directory / TRACKER_FILE)) as connection:
+def rows(directory, query, file=TRACKER_FILE):
+    with closing(sqlite3.connect(directory / file)) as connection:
         return connection.execute(query).fetchall()
