@@ -26,7 +26,8 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
 
     def simulate(candidate):
         if candidate.graph == 2 and first_time("large"):
-            (tmp_path / "pid").write_text(str(os.getpid()))
+            (tmp_path / "draft").write_text(str(os.getpid()))
+            (tmp_path / "draft").rename(tmp_path / "pid")
             os.read(ready, 1)
             return bytes(50_000_000)
         return candidate.graph
