@@ -48,9 +48,18 @@ def test_an_alarm_is_no_failure_of_the_step_that_it_comes_in(
             signal.raise_signal(signal.SIGALRM)
         return step(*args, **kwargs)
 
+    def set_alarm_again(event):
+        """As a callback does that has bounded a call of its own."""
+        signal.signal(signal.SIGALRM, signal.getsignal(signal.SIGALRM))
+
     with monkeypatch.context() as patch, pytest.raises(TimeoutError):
         patch.setattr(owner, name, step_and_alarm)
-        evaluate([0] * 4, lambda candidate: time.sleep(0.01), n_jobs=2)
+        evaluate(
+            [0] * 4,
+            lambda candidate: time.sleep(0.01),
+            n_jobs=2,
+            pre_dispatch_callback=set_alarm_again,
+        )
     assert rung
     assert (children(), open_files()) == before
 
@@ -64,6 +73,27 @@ def test_alarms_at_any_moment_end_their_calls(evaluate, alarm):
             for _ in range(100):
                 evaluate([0] * 4, lambda candidate: time.sleep(0.005), n_jobs=2)
         assert (children(), open_files()) == before
+
+
+def test_what_ends_a_worker_does_not_come_to_the_handler_of_its_caller(
+    evaluate, first_time, monkeypatch
+):
+    """Which may remove the program's files."""
+    fork = os.fork
+
+    def fork_and_end():
+        pid = fork()
+        if pid == 0 and first_time("end"):
+            os.kill(os.getpid(), signal.SIGTERM)
+        return pid
+
+    monkeypatch.setattr(os, "fork", fork_and_end)
+    before = signal.signal(signal.SIGTERM, lambda *_: first_time("handler"))
+    try:
+        assert len(evaluate(range(3), id, n_jobs=1)) == 3
+    finally:
+        signal.signal(signal.SIGTERM, before)
+    assert not first_time("end") and first_time("handler")
 
 
 def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
