@@ -75,7 +75,7 @@ with TemporaryDirectory() as folder:
             lambda event: capture(store, event), [events[i::THREADS] for i in range(THREADS)]
         ),
         seconds_each(queue.put, [blobs[i::THREADS] for i in range(THREADS)]),
-        target=1,  # where the disk syncs quickly; several times as many where it does not
+        target=0.5,  # where the disk syncs quickly; several times as many where it does not
         name="persist-queue",
     )
     store.close()

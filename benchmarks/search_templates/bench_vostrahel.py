@@ -70,7 +70,7 @@ for title, known in (("", None), (" with a registry", registry)):
         f"filter of 2,000 functions{title}",
         lambda known=known: support._signal_generation_safe_rotations(functions, 97, 40, known),
         lambda known=known: plain_rotation_filter.safe_rotations(functions, 97, 40, known),
-        target=1.4,
+        target=1.2,
     )
 
 

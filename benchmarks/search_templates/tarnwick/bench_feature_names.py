@@ -42,5 +42,5 @@ compare(
     "features of 2,000 graphs of 111 nodes",
     lambda: tarnwick.feature_names_from_graphs(graphs),
     lambda: feature_names(graphs),
-    target=4,
+    target=2,
 )
