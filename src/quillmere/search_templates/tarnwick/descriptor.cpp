@@ -17,4 +17,6 @@ Pipe open_pipe() {
   return {Descriptor{ends.item(0)}, Descriptor{ends.item(1)}};
 }
 
+Descriptor open_pidfd(Ref pid) { return Descriptor{bound("os"_n).call("pidfd_open"_n, pid)}; }
+
 }  // namespace tarnwick

@@ -31,4 +31,6 @@ struct Pipe {
 
 Pipe open_pipe();
 
+Descriptor open_pidfd(host::Ref pid);  // ready when that process has ended
+
 }  // namespace tarnwick

@@ -2,8 +2,6 @@
 
 #include "outside.hpp"
 
-#include <algorithm>
-
 using namespace host;
 
 namespace tarnwick {

@@ -84,7 +84,6 @@ long long memory_limit_of(Ref config, std::size_t candidate_count) {
     return saturated(to_int(config.attr("worker_memory_limit_bytes"_n)));
   });
   if (limit < 1) raise(PyExc_ValueError, "worker_memory_limit_bytes must be >= 1");
-  const Uninterrupted reading;  // with a file open
   if (bound("process_rss_bytes"_n)(bound("os"_n).call("getpid"_n)).is_none())
     raise_evaluation_error(
         {.terminal_reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n),

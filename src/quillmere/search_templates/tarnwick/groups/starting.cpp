@@ -1,5 +1,6 @@
 #include "groups/starting.hpp"
 
+#include "blocked_signals.hpp"
 #include "outside.hpp"
 
 #include <fcntl.h>
@@ -37,21 +38,6 @@ void let_programs_start() {
 // How the host's process objects make a process by forking.
 Object fork_launcher() { return bound("Popen"_n); }
 
-class BlockedSignals {
- public:
-  BlockedSignals() {
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before_);
-  }
-  ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-  BlockedSignals(const BlockedSignals&) = delete;
-  BlockedSignals& operator=(const BlockedSignals&) = delete;
-
- private:
-  sigset_t before_;
-};
-
 // Ctrl-C in a terminal reaches the new process, too. Until that has set its own actions, it ends
 // without a word instead of raising an error wherever it is.
 Object fork_quietly() {
@@ -71,9 +57,6 @@ Object fork_quietly() {
   }
   _exit(status);
 }
-
-// A descriptor that tells the end of a process.
-Descriptor open_pidfd(Ref pid) { return Descriptor{bound("os"_n).call("pidfd_open"_n, pid)}; }
 
 bool has_pidfds() {
   return attempt({PyExc_OSError, PyExc_AttributeError}, [] {

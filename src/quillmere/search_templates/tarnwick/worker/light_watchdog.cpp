@@ -17,6 +17,8 @@
 #include <iterator>
 #include <utility>
 
+#include "blocked_signals.hpp"
+
 namespace tarnwick {
 
 namespace {
@@ -111,12 +113,9 @@ bool start_light_watchdog(double seconds, int signal) {
   watch->end = from_now(seconds);
   watch->over = false;
 
-  sigset_t all, before;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  const BlockedSignals starting;
   // No signal tells of its end, so waiting for "any child" passes it over.
   const pid_t watchdog = clone(keep_watch, std::end(stacks[watch - watches]), CLONE_VM, watch);
-  pthread_sigmask(SIG_SETMASK, &before, nullptr);
   if (watchdog < 0) return false;
   watch->watchdog = watchdog;
   at_work = watch;

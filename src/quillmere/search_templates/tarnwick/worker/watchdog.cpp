@@ -64,11 +64,9 @@ bool collected(Ref pid, int options, const char* failure) {
 // Lets a short time pass, less when the watchdog ends within it.
 void wait_for_end(Ref pid, double limit) {
   if (!unreplaced(bound("time"_n), {"sleep"})) return sleep_for(limit);
-  const auto opened = attempt({PyExc_OSError, PyExc_AttributeError},
-                              [&] { return bound("os"_n).call("pidfd_open"_n, pid); });
-  if (!opened) return sleep_for(limit);
-  const Descriptor end{*opened};
-  wait_for_sentinels(make_list(end.number()), limit);
+  const auto end = attempt({PyExc_OSError, PyExc_AttributeError}, [&] { return open_pidfd(pid); });
+  if (!end) return sleep_for(limit);
+  wait_for_sentinels(make_list(end->number()), limit);
 }
 
 enum class Signalled { yes, already_gone, refused };
