@@ -28,6 +28,7 @@ extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> commit_range;
 extern Method<Object(Ref, Ref, Ref)> resolution;
 
 // quarantine.cpp
+inline constexpr int most_believed_bytes = 64 * 1024;  // a longer item holds too long a proof
 extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range;
 
 // resolver.cpp

@@ -34,9 +34,8 @@ const Statement quarantine_events{
     "WHERE event_id IN (SELECT event_id FROM contributor_events WHERE wallet_address = ? "
     "AND instance_id = ? AND instance_sequence BETWEEN ? AND ?)"};
 
-// An item beyond this size holds a proof that is too long to be believed: its beginning tells as
-// much, and fills no disk.
-constexpr Py_ssize_t most_kept = 64 * 1024 + 1;
+// The beginning of an item that is too long to be believed tells as much, and fills no disk.
+constexpr Py_ssize_t most_kept = most_believed_bytes + 1;
 
 // Its sequence, its event and its bytes. Nothing when no database could keep it: behind a rejection
 // without trust, an item may hold anything. No event has such an id, and no signature covers such a

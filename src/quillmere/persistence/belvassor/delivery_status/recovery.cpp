@@ -16,10 +16,9 @@ const Statement forget_settled{
     "FROM contributor_compaction_watermarks AS lane "
     "WHERE lane.wallet_address = kept.wallet_address AND lane.instance_id = kept.instance_id "
     "AND lane.confirmed_sequence >= kept.instance_sequence)"};
-// An item beyond this size holds a proof that is too long to be believed.
 const Statement list_kept{
     "SELECT event_id FROM contributor_quarantined_rejections "
-    "WHERE LENGTH(canonical_status_item_bytes) <= 65536 "
+    "WHERE LENGTH(canonical_status_item_bytes) <= ? "
     "ORDER BY wallet_address, instance_id, instance_sequence"};
 const Statement read_kept{
     "SELECT event_id, wallet_address, instance_id, instance_sequence, root_sequence_start, "
@@ -163,7 +162,7 @@ Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
     "_recover_quarantined_full_rejections(cursor: Any, *, dialect: str) -> int",
     [](Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};
-  for (const Object& candidate : iterate(sql.all(list_kept))) {
+  for (const Object& candidate : iterate(sql.all(list_kept, most_believed_bytes))) {
     const Object row =
         sql.one(read_kept, to_text(row_value(candidate, "event_id"_n, to_object(0))));
     if (row.is_none()) continue;
