@@ -9,7 +9,7 @@ A context of your own has to offer what the genetic template reads:
     to evaluate one     _evaluate_for_template, _current_attempt_evidence,
     (in a worker)       _last_evaluation_record, _template_evaluation_state
     to record it        _safe_record, _activate_existing_attempt, _attempt_expected_columns,
-                        _tracker, _product_run_id, _era_number, _market_id
+                        _tracker, _product_run_id, _era_number, _market_id, _thresholds
     to submit it        _enqueue_deferred_submission_payload, _submission_cancelled
     if it is there      analytics, max_depth, thresholds, record_search_run_metrics, _stop_event,
                         _n_jobs, _worker_processes, _named_universe, _signal_pool_name,
