@@ -1,8 +1,8 @@
 # make test       set up, build, install, run the tests (TESTS=tests/... for a part of them)
 # make search     set up, build, install, and search a made-up market for signals
 # make deliver    bring what searches have found to a made-up service, and see what it says
-# make sanitize   the same tests under the address and undefined-behaviour sanitizers
-# make sanitize   the same tests, but for whole searches, under the address and undefined-behaviour sanitizers
+# make sanitize   the tests under the sanitizers, but for whole searches
+# make bench      the benchmarks (BENCH=name for one of them)
 # make format     lay out all code; make check-format only looks
 
 SHELL := bash
