@@ -82,8 +82,9 @@ def agree(data_dir: Path) -> ContributorEventConsentGate:
 def capture_evaluations(data_dir: Path) -> None:
     """Returns when everything on record is in the store, durably.
 
-    Without consent there are no events. Those that are missing when the contributor agrees are made
-    from the store's own rows.
+    Without consent there are no events. Those that are missing when the contributor first agrees are
+    made from the store's own rows. That is done once: whoever takes their consent back after it
+    leaves the store as it is until they agree again.
     """
     tracker = SearchTracker(data_dir)
     with _alone(data_dir):
@@ -94,6 +95,8 @@ def capture_evaluations(data_dir: Path) -> None:
         gate = _consent(data_dir)
         owner = _owner(data_dir)
         with closing(Store(data_dir)) as store:
+            if gate is None and _is_replayed(store):
+                return
             while rows:
                 _capture(store, gate, owner, rows)
                 with tracker.transaction() as record:
@@ -140,6 +143,15 @@ def _owner(data_dir: Path) -> dict:
 def _uncaptured(tracker: SearchTracker) -> list[dict]:
     with tracker.transaction() as record:
         return [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
+
+
+def _is_replayed(store: Store) -> bool:
+    """Whether events were made, or begun to be made, from the store's rows."""
+    return store._run_contributor_read(
+        lambda cursor, dialect: (
+            cursor.execute("SELECT 1 FROM contributor_backfill_checkpoints").fetchone() is not None
+        )
+    )
 
 
 def _capture(

@@ -4,7 +4,7 @@ from contextlib import closing
 
 from contributor_store import rows, write
 from local_search.backtester import Backtester
-from local_search.events import agree, capture_evaluations
+from local_search.events import CONSENT_FILE, agree, capture_evaluations
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 
@@ -53,3 +53,12 @@ def test_each_evaluation_becomes_one_event(tmp_path):
         evaluate(context, "return")
         capture_evaluations(tmp_path)
         assert len(sources()) == 1
+
+        # Taken back, and given again.
+        (tmp_path / CONSENT_FILE).unlink()
+        evaluate(context, "high")
+        capture_evaluations(tmp_path)
+        assert len(sources()) == 1
+        agree(tmp_path)
+        capture_evaluations(tmp_path)
+        assert len(sources()) == 2
