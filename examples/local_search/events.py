@@ -126,10 +126,15 @@ def _consent(data_dir: Path) -> ContributorEventConsentGate | None:
     file = data_dir / CONSENT_FILE
     if not file.exists():
         return None
-    agreed = json.loads(file.read_text())
-    return ContributorEventConsentGate(
-        ContributorEventConsent(agreed["consent_version"], agreed["effective_at_utc"])
-    )
+    try:
+        agreed = json.loads(file.read_text())
+        gate = ContributorEventConsentGate(
+            ContributorEventConsent(agreed["consent_version"], agreed["effective_at_utc"])
+        )
+        gate.backfill_eligibility(occurred_at_utc=CONSENT["effective_at_utc"])  # compares the times
+    except (ValueError, LookupError, TypeError) as error:
+        raise RuntimeError(f"{file} does not say what was agreed to: {error!r}") from None
+    return gate
 
 
 def _owner(data_dir: Path) -> dict:

@@ -44,7 +44,7 @@ def main() -> int:
             is_done = deliver(data_dir, service.address, stop, line.show)
         line.show("")
         is_sound = print_report(data_dir)
-    except (OSError, RuntimeError, sqlite3.Error) as error:
+    except (OSError, RuntimeError, ValueError, sqlite3.Error) as error:
         line.show("")
         print(f"The delivery ended early: {error}", file=sys.stderr)
         return 1

@@ -1,8 +1,11 @@
 """What was evaluated becomes events, once, as far as the contributor agrees."""
 
+import threading
 from contextlib import closing
 
+import pytest
 from contributor_store import rows, write
+from local_search import genetic_search
 from local_search.backtester import Backtester
 from local_search.events import CONSENT_FILE, agree, capture_evaluations
 from local_search.market import make_market
@@ -17,6 +20,17 @@ def evaluate(context, *features):
     graphs = [{"type": "feature", "node": name, "children": []} for name in features]
     results = genetic._evaluate_candidate_batch(context, graphs, process_timeout_seconds=60)
     genetic._record_candidate_results_in_parent(context, results)
+
+
+@pytest.mark.parametrize(
+    "text", ["", "{}", '{"consent_version": "1", "effective_at_utc": "2026-01-01"}']
+)
+def test_a_search_survives_a_consent_that_says_nothing(tmp_path, text):
+    (tmp_path / CONSENT_FILE).write_text(text)
+    market = make_market(1, days=2, assets=5)
+    assert genetic_search.run(market, 1, 1, 1, tmp_path, threading.Event()) is None
+    with pytest.raises(RuntimeError, match=CONSENT_FILE):
+        agree(tmp_path)
 
 
 def test_each_evaluation_becomes_one_event(tmp_path):
