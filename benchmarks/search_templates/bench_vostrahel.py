@@ -96,7 +96,7 @@ def analytics(names_per_side):
     return SimpleNamespace(rows=[row() for _ in range(10_000)])
 
 
-for names_per_side, target in ((8, 3), (64, 3.5)):
+for names_per_side, target in ((8, 3), (64, 3)):
     rows = analytics(names_per_side)
     compare(
         f"yield rates from 10,000 rows of {names_per_side} + {names_per_side} names",
