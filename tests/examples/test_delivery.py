@@ -5,14 +5,13 @@ import os
 import random
 import signal
 import socket
-import subprocess
-import sys
 import time
 from contextlib import closing
 
 import pytest
 import run_service
 from checkpoint_chain import find_faults
+from processes import programs
 from search_record import rows
 
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
@@ -24,25 +23,8 @@ ATTACK_SECONDS = float(os.environ.get("ATTACK_SECONDS", 15))
 
 @pytest.fixture
 def start():
-    """Starts a program of the examples, or a script, with its arguments."""
-    processes = []
-
-    def start(*arguments, **options):
-        process = subprocess.Popen(
-            [sys.executable, *map(str, arguments)],
-            env={**os.environ, "PYTHONPATH": os.pathsep.join(sys.path)},
-            stdout=subprocess.PIPE,
-            stderr=subprocess.PIPE,
-            text=True,
-            **options,
-        )
-        processes.append(process)
-        return process
-
-    yield start
-    for process in processes:
-        process.kill()
-        process.communicate()
+    with programs() as start:
+        yield start
 
 
 def kill(process):

@@ -1,9 +1,6 @@
 """Every captured event arrives at the service, whoever dies on the way."""
 
-import os
 import random
-import subprocess
-import sys
 from collections import defaultdict
 from hashlib import sha256
 from pathlib import Path
@@ -13,33 +10,18 @@ import pytest
 import run_uploader
 from contributor_service import HeldAnswer
 from contributor_store import capture, event, rows
-from processes import wait_until
+from processes import programs, wait_until
 
 
 @pytest.fixture
 def start_uploader(place, service):
     """Starts one as a process of its own, whose clock may be ahead."""
     data_dir, url = place.arguments
-    environment = os.environ | {"PYTHONPATH": os.pathsep.join(sys.path)}
-    processes = []
-
-    def start(clock_offset=0):
-        process = subprocess.Popen(
-            [sys.executable, run_uploader.__file__]
-            + [data_dir, url or "", service.address, str(clock_offset)]
-            + [service.signing.root_text],
-            env=environment,
-            stdout=subprocess.PIPE,
-            stderr=subprocess.PIPE,
-            text=True,
+    with programs() as start:
+        yield lambda clock_offset=0: start(
+            *(run_uploader.__file__, data_dir, url or "", service.address, clock_offset),
+            service.signing.root_text,
         )
-        processes.append(process)
-        return process
-
-    yield start
-    for process in processes:
-        process.kill()
-        process.communicate()
 
 
 def said(process):

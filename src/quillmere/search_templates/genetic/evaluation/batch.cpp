@@ -270,8 +270,8 @@ class BatchRun {
   Object found_paths_;
   bool submits_at_once_ = false;
   Object ledger_;
-  // What attempts are told that an error leaves open: what failed, and how unless the error says
-  // it.
+  // Why an error closes the attempts that are open: the step that failed, and the detail, unless
+  // that is the error itself.
   const char* blame_ = nullptr;
   Object blame_detail_;
 };
