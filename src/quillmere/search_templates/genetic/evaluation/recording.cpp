@@ -5,6 +5,7 @@
 #include "evaluation/timing.hpp"
 #include "graph.hpp"
 #include "result.hpp"
+#include "values.hpp"
 
 using namespace host;
 using graph_data::is_map;
