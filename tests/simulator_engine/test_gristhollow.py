@@ -92,6 +92,20 @@ except KeyboardInterrupt:
     assert (names, kinds) == (BUILTINS, [True])
 
 
+def test_the_package_can_be_loaded_anew_in_the_same_process():
+    names = in_fresh_interpreter("""
+import importlib, json, sys
+for first in ("gristhollow", "cost_engines.fee_rate"):
+    for name in [name for name in sys.modules if name.startswith("quillmere")]:
+        del sys.modules[name]
+    importlib.import_module(f"quillmere.simulator_engine.{first}")
+    from quillmere.simulator_engine import gristhollow
+    gristhollow.validate_engine_registry_parity()
+print(json.dumps([definition.registered_name for definition in gristhollow.gristhollow()]))
+""")
+    assert names == BUILTINS
+
+
 def test_an_engine_of_ones_own(tmp_path):
     (tmp_path / "own_engine.py").write_text("""
 from quillmere.simulator_engine.gristhollow import register_engine

@@ -4,15 +4,23 @@
 
 using namespace gristhollow;
 
+// Whether the module that holds this engine class is still the one that registered it.
+static bool is_loaded(Ref engine_class) {
+  const Object modules = import_from("sys", "modules");
+  const Object module = modules.item_or(engine_class.attr("__module__"_n), None);
+  return module.attr_or(engine_class.attr("__name__"_n), None).is(engine_class);
+}
+
 // An engine registers once, when its module loads. What it registered is kept for the case that
-// this module has to load anew, as after an import that was broken off.
+// this module alone has to load anew, as after an import that was broken off.
 static Object make_catalog() {
   static PyObject* latest = nullptr;
   const Object made = Ref{&PyODict_Type}();
   if (latest != nullptr)
     for (const auto [name, definition] : entries(latest))
-      made.set_item(name,
-                    engine_definition.type().apply(make_tuple(), definition.attr("__dict__"_n)));
+      if (is_loaded(definition.attr("factory"_n)))
+        made.set_item(name,
+                      engine_definition.type().apply(make_tuple(), definition.attr("__dict__"_n)));
   latest = Object{made}.release();
   return made;
 }
