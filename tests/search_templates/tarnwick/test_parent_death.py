@@ -27,17 +27,18 @@ def test_nothing_survives_the_parent(start_worker):
         finally:
             os._exit(1)
     os.close(write_end)
-    groups = []
-    while len(groups) < 3:
-        running = os.read(read_end, 100).split()
-        assert running, "the parent ended early"
-        groups += map(int, running)
-    os.close(read_end)
-
-    # Each group has a worker, its watchdog and its anchor.
-    assert [len(live_members(group)) for group in groups] == [3, 3, 3]
-    os.kill(parent, signal.SIGKILL)
-    os.waitpid(parent, 0)
+    try:
+        groups = []
+        while len(groups) < 3:
+            running = os.read(read_end, 100).split()
+            assert running, "the parent ended early"
+            groups += map(int, running)
+        # Each group has a worker, its watchdog and its anchor.
+        assert [len(live_members(group)) for group in groups] == [3, 3, 3]
+    finally:
+        os.close(read_end)
+        os.kill(parent, signal.SIGKILL)
+        os.waitpid(parent, 0)
     wait_until(lambda: not any(map(live_members, groups)))
 
 
