@@ -32,9 +32,9 @@ def test_an_overrun_ends_the_worker_and_the_group_it_leads(work, leads_group):
     read_end, write_end = os.pipe()
 
     def overrun(candidate):
+        helper = subprocess.Popen(["sleep", "60"], process_group=None if leads_group else 0)
         if not leads_group:
-            os.setpgid(0, os.getpgid(os.getppid()))
-        helper = subprocess.Popen(["sleep", "60"])
+            os.setpgid(0, helper.pid)
         os.write(write_end, b"%d" % helper.pid)
         while True:
             pass
@@ -97,6 +97,7 @@ def test_a_watchdog_does_not_outlive_its_worker(work):
 
 
 def test_a_parent_death_signal_that_cannot_be_set_is_logged(caplog, monkeypatch):
+    monkeypatch.setattr(os, "getppid", lambda: 2)  # in a container it may be 0 or 1
     assert in_child(lambda: tarnwick._set_parent_death_signal() or os._exit(2)) == 0
     with caplog.at_level(logging.WARNING):
         assert tarnwick._set_parent_death_signal(4096) is False
