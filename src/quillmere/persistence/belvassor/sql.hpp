@@ -2,7 +2,7 @@
 //
 //   const Sql sql{cursor, dialect};
 //   const Object row = sql.one(read_sequence, wallet, instance);
-//   row_value(row, "next_sequence"_n, 0);
+//   row_value(row, "next_sequence"_n, to_object(0));
 #pragma once
 
 #include "host/host.hpp"
