@@ -1,6 +1,7 @@
 """Searches a made-up market for trading signals and shows the best."""
 
 import argparse
+import os
 import signal
 import sys
 import threading
@@ -14,11 +15,13 @@ from .context import SearchContext
 from .market import make_market
 
 DATA_DIR = Path(__file__).parents[2] / "build" / "search"
+GRAPHS = 500
+BATCHES = 10
 
 
 def positive(text: str) -> int:
     if not text.isdecimal() or not 0 < int(text) < 2**63:
-        raise argparse.ArgumentTypeError(f"{text!r} is no whole number between 0 and 2^63")
+        raise argparse.ArgumentTypeError(f"{text!r} is no whole number from 1 to 2^63 - 1")
     return int(text)
 
 
@@ -35,8 +38,7 @@ def main() -> int:
     parser.add_argument(
         "--graphs",
         type=positive,
-        default=500,
-        help="how many signals are evaluated (default: %(default)s)",
+        help=f"how many signals are evaluated (default: {GRAPHS})",
     )
     parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
     parser.add_argument(
@@ -45,10 +47,17 @@ def main() -> int:
     parser.add_argument(
         "--batches",
         type=positive,
-        default=10,
-        help=f"of {random_search.BATCH_SIZE} signals each, with --random (default: %(default)s)",
+        help=f"of {random_search.BATCH_SIZE} signals each, with --random (default: {BATCHES})",
     )
     options = parser.parse_args()
+    if options.random and options.graphs:
+        parser.error("--random counts in --batches, not in --graphs")
+    if options.batches and not options.random:
+        parser.error("--batches goes with --random; without it, give --graphs")
+    processors = os.cpu_count() or 1
+    workers = min(options.workers or processors, processors)
+    if workers < (options.workers or 0):
+        print(f"Searching with {workers} workers, one for each processor of this machine.")
 
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
@@ -59,10 +68,10 @@ def main() -> int:
         return 1
 
     if options.random:
-        failure = random_search.run(market, options.seed, options.workers, options.batches, stop)
+        failure = random_search.run(market, options.seed, workers, options.batches or BATCHES, stop)
     else:
         failure = genetic_search.run(
-            market, options.seed, options.workers, options.graphs, options.data_dir, stop
+            market, options.seed, workers, options.graphs or GRAPHS, options.data_dir, stop
         )
     if failure:
         print(failure, file=sys.stderr)

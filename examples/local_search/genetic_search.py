@@ -2,7 +2,6 @@
 do, and keeps a record of every attempt.
 """
 
-import os
 import random
 import sqlite3
 import threading
@@ -21,13 +20,14 @@ from .market import Market
 from .recording import RecordingContext
 from .report import Progress, print_record
 
+ENOUGH_FAILURES = 20  # to say that nothing can be evaluated
 GATES = {"sharpe_min": 15.0, "turnover_max": 0.3, "max_weight_max": 0.1}
 
 
 def run(
     market: Market,
     seed: int | None,
-    workers: int | None,
+    workers: int,
     graphs: int,
     data_dir: Path,
     stop: threading.Event,
@@ -35,9 +35,10 @@ def run(
     """Searches until so many graphs are on record or `stop` is set; returns what went wrong."""
     progress = Progress(graphs)
 
-    def on_record(passed: bool, stats: Stats | None) -> None:
-        progress.show(passed, stats)
-        if progress.is_complete():
+    def on_record(passed: bool, stats: Stats | None, error: str | None) -> None:
+        progress.show(passed, stats, error)
+        is_hopeless = progress.has_only_failures() and progress.graphs >= ENOUGH_FAILURES
+        if progress.is_complete() or is_hopeless:
             stop.set()
         # Results come one after another when their batch has ended, so no worker waits for this.
         if progress.graphs % 100 == 0:
@@ -49,11 +50,10 @@ def run(
             capture_evaluations(data_dir)
 
     try:
-        data_dir.mkdir(parents=True, exist_ok=True)
         context = RecordingContext(
             Backtester(market, thresholds=GATES),
             data_dir,
-            workers=workers or os.cpu_count(),
+            workers=workers,
             seed=seed,
             stop=stop,
             on_record=on_record,
@@ -74,7 +74,12 @@ def run(
         failure = f"The search ended early: {error}"
     capture()
     progress.close()
-    print_record(context.file, context._product_run_id)
+    if progress.has_only_failures():
+        return failure or "No graph could be evaluated."
+    try:
+        print_record(context.file, context._product_run_id)
+    except sqlite3.Error as error:
+        failure = failure or f"The record cannot be read: {error}"
     return failure
 
 

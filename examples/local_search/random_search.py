@@ -18,28 +18,35 @@ from .backtester import Backtester, Stats
 from .context import SearchContext
 from .lessons import learn
 from .market import Market
-from .report import BatchProgress, print_best
+from .report import BatchProgress, in_one_line, print_best
 from .signals import Signal, formula
 
 BATCH_SIZE = 300
 
 
 def run(
-    market: Market, seed: int | None, workers: int | None, batches: int, stop: threading.Event
+    market: Market, seed: int | None, workers: int, batches: int, stop: threading.Event
 ) -> str | None:
     """Searches until all batches are evaluated or `stop` is set; returns what went wrong."""
     random.seed(seed)  # the template draws from Python's shared generator
     backtester = Backtester(market)
+    progress = BatchProgress(batches)
     search = Search(
-        SearchContext(backtester), backtester, workers=workers, stop_requested=stop.is_set
+        SearchContext(backtester),
+        backtester,
+        workers=workers,
+        stop_requested=stop.is_set,
+        on_error=progress.failures.add,
     )
     failure = None
-    progress = BatchProgress(batches)
     try:
         for _ in range(batches):
             search.run_batch(BATCH_SIZE, progress.evaluated)
             progress.batch_is_over(search.signals.values())
             if stop.is_set():
+                break
+            if not search.signals:
+                failure = "No graph could be evaluated."
                 break
     except ProcessEvaluationError as error:
         failure = f"The search ended early: {error}"
@@ -58,6 +65,7 @@ class Search:
         *,
         workers: int | None = None,
         stop_requested: Callable[[], bool] | None = None,
+        on_error: Callable[[str], None] = print,
     ):
         self.signals: dict[str, Signal] = {}
         self._context = context
@@ -65,16 +73,19 @@ class Search:
         self._graphs = halvaric(context)
         self._workers = workers
         self._stop_requested = stop_requested
+        self._on_error = on_error
         self._worker_processes = []
 
     def run_batch(self, size: int, on_progress: Callable[[int, int], None]) -> None:
         """Draws `size` signals and evaluates the new ones among them."""
         drawn = {formula(graph): graph for graph in islice(self._graphs, size)}
         new = [(text, graph) for text, graph in drawn.items() if text not in self.signals]
-        results: dict[int, Stats] = {}
+        results: dict[int, Stats | str] = {}
 
         def keep(result: ProcessEvaluationResult) -> None:
             results[result.candidate_index] = result.payload
+            if isinstance(result.payload, str):
+                self._on_error(result.payload)
             on_progress(len(results), len(new))
 
         try:
@@ -91,9 +102,14 @@ class Search:
         finally:
             # Also what was complete when a batch failed; and in order, whichever worker was first.
             for index, stats in sorted(results.items()):
-                text, graph = new[index]
-                self.signals[text] = Signal(graph, stats.sharpe, stats.unseen_sharpe)
+                if not isinstance(stats, str):
+                    text, graph = new[index]
+                    self.signals[text] = Signal(graph, stats.sharpe, stats.unseen_sharpe)
         self._context.analytics = learn(self.signals.values())
 
-    def _simulate(self, candidate: CandidateEvaluation) -> Stats:
-        return self._backtester.run_backtest(candidate.graph)
+    def _simulate(self, candidate: CandidateEvaluation) -> Stats | str:
+        """What it measured, or the error: one that is raised reaches the caller without its text."""
+        try:
+            return self._backtester.run_backtest(candidate.graph)
+        except Exception as error:
+            return in_one_line(error)

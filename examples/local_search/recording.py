@@ -1,9 +1,21 @@
 """What a template is given that evaluates, records and submits its signals itself.
 
+To search data of your own, give it a market of arrays with a row for each minute and a column for
+each asset, and say which of them a signal may read:
+
+    market = Market(returns, {"return": returns, "volume": volume})
+    backtester = Backtester(market, thresholds={"sharpe_min": 2.0})
+    context = RecordingContext(backtester, data_dir, workers=4, on_record=print, stop=stop)
+    context.vocabulary["features"] = [{"name": "return"}, {"name": "volume"}]
+    genetic(context)  # of quillmere.search_templates; it searches until the event `stop` is set
+
+For other rules, derive from `Backtester` and replace `run_backtest`; for other functions, see
+`rotations.py`.
+
 All it writes goes into the SQLite file of the search tracker: the attempts, and beside them a row
 for each evaluation, each signal to submit and each report of the run's metrics.
 
-A context of your own has to offer what the genetic template reads:
+A context that is not derived from this one has to offer what the genetic template reads:
 
     to draw signals     vocabulary, era_config, _backtester
     to evaluate one     _evaluate_for_template, _current_attempt_evidence,
@@ -19,6 +31,7 @@ The random template does with the first line. Where `_quillmere_runtime_search` 
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
+import math
 import sqlite3
 import threading
 import time
@@ -35,6 +48,7 @@ from quillmere.simulation.evaluation_verdicts import gate_verdict, not_evaluated
 
 from .backtester import COLUMNS, Backtester, Stats, broken_gates
 from .context import SearchContext
+from .report import in_one_line
 
 SCHEMA = """
 CREATE TABLE IF NOT EXISTS evaluations (
@@ -73,12 +87,13 @@ class RecordingContext(SearchContext):
         workers: int = 1,
         seed: int | None = None,
         stop: threading.Event | None = None,
-        on_record: Callable[[bool, Stats | None], None] = lambda passed, stats: None,
+        on_record: Callable[[bool, Stats | None, str | None], None] = lambda *result: None,
     ):
         super().__init__(backtester)
         self._on_record = on_record
         self._seed = seed  # of the search, if it is not the template's own
         self.file = Path(data_dir) / TRACKER_FILE
+        self.file.parent.mkdir(parents=True, exist_ok=True)
         self._tracker = SearchTracker(data_dir)
         self._product_run_id = uuid4().hex
         self._era_config = self.era_config
@@ -110,7 +125,8 @@ class RecordingContext(SearchContext):
         with self._tracker.transaction() as connection:
             rows = connection.execute(
                 "SELECT expression_identity FROM simulation_attempts"
-                " WHERE market_id = ? AND attempt_id IN (SELECT attempt_id FROM evaluations)",
+                " WHERE market_id = ? AND attempt_id IN"
+                " (SELECT attempt_id FROM evaluations WHERE sharpe IS NOT NULL)",
                 (str(self._market_id),),
             )
             return {identity for (identity,) in rows}
@@ -122,8 +138,14 @@ class RecordingContext(SearchContext):
         self._mark(graph, "run_backtest")  # here a worker waits until its attempt is on record
         self._evidence["backtest_started"] = True
         start = time.monotonic()
-        stats = self._backtester.run_backtest(graph)
-        elapsed = time.monotonic() - start
+        try:
+            stats = self._backtester.run_backtest(graph)
+            elapsed = time.monotonic() - start
+            if not math.isfinite(stats.sharpe):  # no gate would stop it
+                raise ValueError(f"the Sharpe ratio is {stats.sharpe}")
+            failures = broken_gates(stats, self.thresholds)
+        except Exception as error:
+            raise RuntimeError(in_one_line(error)) from error  # only its text is recorded
         self._evidence["backtest_completed"] = True
         backtest_timing.record_backtest_timing(
             graph=graph,
@@ -132,7 +154,6 @@ class RecordingContext(SearchContext):
             elapsed_seconds=elapsed,
             max_row_elapsed_seconds=backtest_timing.extract_max_row_elapsed_seconds(stats),
         )
-        failures = broken_gates(stats, self.thresholds)
         tracking = _failure_evidence(failures[0]) if failures else {}
         self._safe_record(
             graph,
@@ -204,7 +225,11 @@ class RecordingContext(SearchContext):
             "tracking_metric_kwargs": tracking,
             "recording_succeeded": True,
         }
-        self._on_record(passed, stats)
+        error = None
+        if stats is None:
+            raised = rejection_reason == "evaluate_exception"
+            error = tracking["failure_detail"] if raised else rejection_reason
+        self._on_record(passed, stats, error)
         return eval_id
 
     def _enqueue_deferred_submission_payload(self, payload: dict) -> None:

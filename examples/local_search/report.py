@@ -1,16 +1,26 @@
 """What the search shows: how far it is, and in the end what it found."""
 
 import json
+import math
 import shutil
 import sqlite3
 import sys
 import time
+import traceback
+from collections import Counter
 from collections.abc import Collection
 from contextlib import closing
 from pathlib import Path
 
 from .backtester import Stats
 from .signals import Signal, best, formula
+
+
+def in_one_line(error: Exception) -> str:
+    """Its type, its text and where it was raised."""
+    text = " ".join(str(error).split())
+    place = traceback.extract_tb(error.__traceback__)[-1]
+    return f"{type(error).__name__}: {text} ({Path(place.filename).name}, line {place.lineno})"
 
 
 class LiveLine:
@@ -27,6 +37,33 @@ class LiveLine:
             print(f"\r\x1b[K{text[:width]}", end="\r", flush=True)
 
 
+class Failures:
+    """What could not be evaluated. The first is shown at once, later ones ever more seldom."""
+
+    def __init__(self, line: LiveLine):
+        self._errors = Counter()
+        self._line = line
+        self._shown_next = 1
+
+    def add(self, error: str) -> None:
+        self._errors[error] += 1
+        if self.count() == self._shown_next:
+            self._shown_next *= 10
+            self.show()
+
+    def count(self) -> int:
+        return self._errors.total()
+
+    def show(self) -> None:
+        if self._errors:
+            ((error, _),) = self._errors.most_common(1)
+            self._line.show("")
+            print(
+                f"Graphs that could not be evaluated: {self.count()}. Most frequent error: {error}",
+                flush=True,
+            )
+
+
 class Progress:
     """One live line on a terminal, elsewhere a line for every 50 graphs."""
 
@@ -37,9 +74,12 @@ class Progress:
         self._best = 0.0
         self._start = time.monotonic()
         self._line = LiveLine()
+        self._failures = Failures(self._line)
 
-    def show(self, passed: bool, stats: Stats | None) -> None:
+    def show(self, passed: bool, stats: Stats | None, error: str | None) -> None:
         self.graphs += 1
+        if error:
+            self._failures.add(error)
         if passed:
             self._passing += 1
             self._best = max(self._best, stats.sharpe)
@@ -54,8 +94,12 @@ class Progress:
     def is_complete(self) -> bool:
         return self.graphs >= self._wanted
 
+    def has_only_failures(self) -> bool:
+        return self._failures.count() == self.graphs > 0
+
     def close(self) -> None:
         self._line.show("")
+        self._failures.show()
 
 
 class BatchProgress:
@@ -66,6 +110,7 @@ class BatchProgress:
         self._batch = 1
         self._found = ""
         self._line = LiveLine()
+        self.failures = Failures(self._line)
 
     def evaluated(self, done: int, total: int) -> None:
         self._line.show(f"{self._title()}: {done} of {total} evaluated  {self._found}")
@@ -79,6 +124,7 @@ class BatchProgress:
 
     def close(self) -> None:
         self._line.show("")
+        self.failures.show()
 
     def _title(self) -> str:
         return f"batch {self._batch} of {self._batches}"
@@ -106,7 +152,7 @@ def print_record(file: Path, run_id: str) -> None:
             "SELECT COUNT(*) FROM submission_queue WHERE product_run_id = ?", [run_id]
         ).fetchone()
     passing = [
-        Signal(json.loads(graph), sharpe, unseen_sharpe)
+        Signal(json.loads(graph), sharpe, math.nan if unseen_sharpe is None else unseen_sharpe)
         for graph, sharpe, unseen_sharpe, passed in graphs
         if passed
     ]
@@ -114,5 +160,6 @@ def print_record(file: Path, run_id: str) -> None:
         print_best(passing)
     else:
         print("No signal has passed the gates yet.")
-    print(f"\n{len(graphs)} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
+    evaluated = sum(sharpe is not None for _, sharpe, _, _ in graphs)
+    print(f"\n{evaluated} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
     print(f"The record: {file}")

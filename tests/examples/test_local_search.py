@@ -90,12 +90,38 @@ def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):
     assert "No signal can be drawn" in capsys.readouterr().err
 
 
-@pytest.mark.parametrize("seed", ["0", "x", str(2**63)])  # the last has no place in the record
-def test_a_seed_that_cannot_be_used_is_refused(monkeypatch, capsys, seed):
-    monkeypatch.setattr(sys, "argv", ["local_search", "--seed", seed])
+@pytest.mark.parametrize(
+    ("options", "message"),
+    [
+        (["--seed", "0"], "'0' is no whole number from 1"),
+        (["--workers", "x"], "'x' is no whole number"),
+        (["--seed", str(2**63)], f"'{2**63}' is no whole number"),  # no place in the record
+        (["--random", "--graphs", "9"], "--random counts in --batches"),
+        (["--batches", "9"], "--batches goes with --random"),
+    ],
+)
+def test_options_that_cannot_be_used_are_refused(monkeypatch, capsys, options, message):
+    monkeypatch.setattr(sys, "argv", ["local_search", *options])
     with pytest.raises(SystemExit):
         main()
-    assert f"'{seed}' is no whole number" in capsys.readouterr().err
+    assert message in capsys.readouterr().err
+
+
+@pytest.mark.parametrize("options", [[], ["--random"]])
+def test_a_search_that_can_evaluate_nothing_says_why_and_ends_early(
+    monkeypatch, capsys, caplog, tmp_path, options
+):
+    monkeypatch.setattr(Backtester, "run_backtest", lambda self, graph: {}["prices"])
+    monkeypatch.setattr(
+        sys, "argv", ["local_search", "--data-dir", str(tmp_path), "--workers", "1000", *options]
+    )
+    monkeypatch.setattr(signal, "signal", lambda *_: None)
+    assert main() == 1
+    shown, error = capsys.readouterr()
+    assert "could not be evaluated: 10. Most frequent error: KeyError: 'prices' (test_" in shown
+    assert "500" not in shown
+    assert error == "No graph could be evaluated.\n"
+    assert caplog.messages == []  # about workers that there are no processors for
 
 
 def start_search(*options, **settings):
@@ -128,6 +154,16 @@ def test_ctrl_c_shows_the_best_so_far_and_leaves_no_process(tmp_path, options, f
         assert live_members(run.pid, os.getsid) == []
     finally:
         run.kill()
+
+
+def test_a_record_that_vanishes_ends_the_search(tmp_path):
+    run = start_search("--graphs", "100000", "--data-dir", tmp_path / "record")
+    run.stdout.readline()
+    (tmp_path / "record").rename(tmp_path / "moved")
+    _, error = run.communicate(timeout=60)
+    assert run.returncode == 1
+    assert error.startswith("The search ended early: ")
+    assert "Traceback" not in error
 
 
 def test_a_record_that_cannot_be_kept_ends_the_search(tmp_path):

@@ -1,5 +1,6 @@
 """The context that a template records its search through."""
 
+import math
 from dataclasses import replace
 
 import pytest
@@ -28,6 +29,7 @@ ENDS = {
     ),
     "nothing new": ({"correlation": 0.8}, "threshold_rejected", "expected_rejection", "pnl_mi"),
     "raised": (None, "backtest_failed", "execution", "evaluate_exception"),
+    "no number": ({"sharpe": math.nan}, "backtest_failed", "execution", "evaluate_exception"),
 }
 
 
@@ -48,6 +50,8 @@ def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, 
     assert attempt["terminal_disposition"] == disposition
     assert (attempt["failure_category"], attempt["failure_reason"]) == (category, reason)
     assert result.get("_submission_enqueued", False) == (disposition == "accepted")
+    # What could not be evaluated is tried again by a later search.
+    assert bool(context.evaluated_graphs()) == (disposition != "backtest_failed")
 
 
 def test_an_attempt_ends_only_together_with_its_evaluation(tmp_path, monkeypatch):

@@ -63,7 +63,7 @@ def test_the_record_is_true_whatever_happens_to_the_workers(tmp_path, monkeypatc
         DangerousBacktester(tmp_path),
         tmp_path,
         workers=4,
-        on_record=lambda passed, stats: repairing.is_set() and is_due.set(),
+        on_record=lambda *_: repairing.is_set() and is_due.set(),
     )
 
     def stop():
