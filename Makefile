@@ -26,18 +26,21 @@ deliver: build/installed
 	PYTHONPATH=examples $(python) -m local_service
 
 build/installed: .venv/ready $(sources)
-	$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
+	@echo "Building the package: a minute or two the first time, later only what has changed."
+	@$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
-	touch $@
+	@touch $@
 
 .venv/ready: requirements-build.txt
-	python=$$(tools/find-python) && "$$python" -m venv .venv
-	$(python) -m pip install -q -r $<
-	touch $@
+	@echo "Setting up .venv."
+	@python=$$(tools/find-python) && "$$python" -m venv .venv
+	@$(python) -m pip install -q -r $<
+	@touch $@
 
 .venv/%-ready: requirements-%.txt .venv/ready
-	$(python) -m pip install -q -r $<
-	touch $@
+	@echo "Installing $<."
+	@$(python) -m pip install -q -r $<
+	@touch $@
 
 # Only our libraries are instrumented, so the runtimes are loaded before the interpreter.
 # The interpreter itself leaks at exit; and objects must come from malloc to be watched.
