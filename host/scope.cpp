@@ -4,44 +4,21 @@
 #include "kinds.hpp"
 #include "module.hpp"
 
+#include <algorithm>
 #include <csignal>
+#include <map>
+#include <ranges>
+#include <vector>
 
 namespace host {
 
 namespace {
 
-// All of this is the main thread's, on which the interpreter calls handlers. The program's own ones
-// are replaced as any program may do it, so that others who do the same get on with it.
-pid_t holder = 0;  // the process whose signals wait; one that is forked from it handles its own
-PyObject* usual_handlers[NSIG];
-std::uint64_t waiting = 0;
-std::uint64_t seen = 0;
+std::uint64_t calls = 0;  // of handlers, by notes
 
-constexpr std::uint64_t bit(int signal) { return std::uint64_t{1} << (signal - 1); }
-
-bool are_held() { return holder == getpid(); }
-
-// The handler that stands in for the program's.
-Ref note() {
-  static PyObject* made = nullptr;
-  if (made == nullptr)
-    made = make_closure("note(signum, frame)", [](int signal, Ref frame) {
-      ++seen;
-      if (are_held())
-        waiting |= bit(signal);
-      else
-        Ref{usual_handlers[signal]}(signal, frame);
-    }).release();
-  return made;
-}
-
-// Lets signals through to the program, first those that wait: their handlers are called at the
-// interpreter's next check.
-void pass_signals_on() {
-  holder = 0;
-  const std::uint64_t come = std::exchange(waiting, 0);
-  for (int signal = 1; signal < NSIG; ++signal)
-    if (come & bit(signal)) PyErr_SetInterruptEx(signal);
+void call_handler(Ref handler, int signal, Ref frame) {
+  ++calls;
+  handler(signal, frame);
 }
 
 int raise_again(void* interrupt) {
@@ -49,108 +26,179 @@ int raise_again(void* interrupt) {
   return -1;
 }
 
-// Only the main thread has a next check that can be asked for.
-bool postpone(Object& interrupt) {
-  if (!_PyOS_IsMainThread() || Py_AddPendingCall(raise_again, interrupt.get()) != 0) return false;
-  interrupt.release();
-  return true;
-}
-
-// Repeats a step that does nothing when a handler raises first. What that raised comes later.
-template <class Step>
-void despite_interrupts(Step step) {
-  for (;;) {
-    try {
-      return step();
-    } catch (const Error&) {
-      Object interrupt = Object::adopt(PyErr_GetRaisedException());
-      postpone(interrupt);
-    }
-  }
-}
-
 }  // namespace
 
-Uninterrupted::Uninterrupted() : holds_(_PyOS_IsMainThread() && !are_held()) {
-  if (!holds_) return;
-  waiting = 0;  // what a process had noted that has forked this one is not for this one
-  const Object signals = import_module("signal");
-  try {
-    for (int signal = 1; signal < NSIG; ++signal) {
-      Object handler = signals.call("getsignal"_n, signal);
-      if (!is_callable(handler) || handler.is(note())) continue;
-      Object::adopt(std::exchange(usual_handlers[signal], handler.release()));
-      held_ |= bit(signal);
-      signals.call("signal"_n, signal, note());
+// Holds signals while it lives, and keeps what is raised. Within another one, and on other threads
+// than the main one, it does only the latter.
+class detail::Hold {
+ public:
+  Hold() {
+    if (_PyOS_IsMainThread() && !_Py_IsFinalizing() && current() == nullptr) {
+      outer_ = std::exchange(innermost, this);
+      take_note();
+    } else {
+      call_pending();
     }
-    check_signals();  // one may have come before
-  } catch (const Error&) {
-    let_go();
-    throw;
   }
-  holder = getpid();
-}
 
-void Uninterrupted::let_go() {
-  finally([this] {
-    holder = getpid();
-    const Object signals = import_module("signal");
-    for (int signal = 1; signal < NSIG; ++signal)
-      if ((held_ & bit(signal)) &&
-          signals.call("getsignal"_n, signal).is(note()))  // not one set meanwhile
-        despite_interrupts([&] { signals.call("signal"_n, signal, Ref{usual_handlers[signal]}); });
-    pass_signals_on();
+  ~Hold() {
+    if (!attached()) return;
+    PyObject* const error = PyErr_GetRaisedException();
+    if (innermost == this) {
+      for (const auto& [signal, handler, note] : std::views::reverse(replaced_))
+        replace(signal, note, handler);
+      innermost = outer_;
+      let_in();
+    }
+    let_out(error);
+  }
+
+  // The one that takes note now. A process that was forked meanwhile has only a copy.
+  static Hold* current() {
+    return _PyOS_IsMainThread() && innermost != nullptr && innermost->takes_note_ &&
+                   innermost->process_ == getpid()
+               ? innermost
+               : nullptr;
+  }
+
+  void take_note() {
+    const Object handler_of = import_from("_signal", "getsignal");
+    for (int signal = 1; signal < NSIG; ++signal) {
+      const Object handler = handler_of(signal);
+      const auto is_note = [&](const Replaced& one) { return one.note.is(handler); };
+      if (!is_callable(handler) || std::ranges::any_of(replaced_, is_note)) continue;
+      const Object note = make_note(handler);
+      if (replace(signal, handler, note)) replaced_.push_back({signal, handler, note});
+    }
+    call_pending();
+    takes_note_ = true;
+  }
+
+  void let_in() {
+    takes_note_ = false;
+    for (const auto& [signal, handler] : std::exchange(come_, {}))
+      keep_error([&] { call_handler(handler, signal, None); });
+  }
+
+  // Runs `act`, and keeps what it raises; what was kept before becomes the context of that.
+  template <class Act>
+  bool keep_error(Act act) {
+    try {
+      act();
+      return false;
+    } catch (const Error&) {
+      if (kept_) _PyErr_ChainExceptions1(kept_.release());
+      kept_ = Object::adopt(PyErr_GetRaisedException());
+      return true;
+    }
+  }
+
+  void raise_kept() {
+    if (!kept_) return;
+    PyErr_SetRaisedException(kept_.release());
+    throw Error{};
+  }
+
+ private:
+  struct Replaced {
+    int signal;
+    Object handler;
+    Object note;
+  };
+
+  // Others may find a note in place of the handler, and put it back at any time, as fork hooks do.
+  static Object make_note(Ref handler) {
+    return make_closure("note(signum, frame)", handler, [](Ref handler, int signal, Ref frame) {
+      if (Hold* const hold = current())
+        hold->come_.insert_or_assign(signal, handler);
+      else
+        call_handler(handler, signal, frame);
+    });
+  }
+
+  // Puts one handler in the place of another, unless the program has set a third one there. Before
+  // the interpreter exchanges them, it calls those whose signals have come. When one raises,
+  // nothing is exchanged yet.
+  bool replace(int signal, Ref former, Ref by) {
+    const Object set = import_from("_signal", "signal");
+    Object found;
+    while (keep_error([&] { found = set(signal, by); })) {
+    }
+    if (found.is(former)) return true;
+    replace(signal, by, found);
+    return false;
+  }
+
+  void call_pending() {
+    while (keep_error([] { checked(Py_MakePendingCalls()); })) {
+    }
+  }
+
+  // With the error that was on its way out, or null.
+  void let_out(PyObject* error) {
+    // Only the main thread has a next check that can be asked for.
+    if (kept_ && error == nullptr && _PyOS_IsMainThread() &&
+        Py_AddPendingCall(raise_again, kept_.get()) == 0) {
+      kept_.release();
+      return;
+    }
+    if (kept_) PyErr_SetRaisedException(kept_.release());
+    if (error != nullptr)
+      _PyErr_ChainExceptions1(error);
+    else if (PyErr_Occurred())
+      PyErr_WriteUnraisable(nullptr);
+  }
+
+  static inline Hold* innermost = nullptr;
+
+  const pid_t process_ = getpid();
+  Hold* outer_ = nullptr;
+  bool takes_note_ = false;
+  std::vector<Replaced> replaced_;
+  std::map<int, Object> come_;  // by signal, the handlers that wait
+  Object kept_;
+};
+
+using detail::Hold;
+
+void finally(const std::function<void()>& act) noexcept {
+  if (!attached()) return;
+  detail::run_to_the_end([&] {
+    PyObject* const error = PyErr_GetRaisedException();
+    Hold hold;
+    hold.keep_error([&] {
+      try {
+        act();
+      } catch (const Error&) {
+        if (!PyErr_ExceptionMatches(PyExc_Exception)) throw;
+        PyErr_WriteUnraisable(nullptr);
+      }
+    });
+    PyErr_SetRaisedException(error);
   });
 }
 
-Uninterrupted::~Uninterrupted() {
-  if (holds_) let_go();
+Uninterrupted::Uninterrupted() {
+  if (Hold::current() != nullptr) return;
+  hold_ = std::make_unique<Hold>();
+  hold_->raise_kept();
 }
 
-void let_interrupts_in() {
-  interruptible([] { check_signals(); });
+Uninterrupted::~Uninterrupted() = default;
+
+void interruptible(const std::function<void()>& act) {
+  Hold* const hold = Hold::current();
+  if (hold == nullptr) return act();
+  run_both([&] {
+    hold->let_in();
+    hold->raise_kept();
+    act();
+  }, [&] {
+    hold->take_note();
+    hold->raise_kept();
+  });
 }
 
-std::uint64_t interrupts_seen() { return seen; }
-
-namespace detail {
-
-bool open_to_interrupts() {
-  if (!_PyOS_IsMainThread() || !are_held()) return false;
-  pass_signals_on();
-  return true;
-}
-
-void hold_interrupts_again() {
-  PyObject* error = PyErr_GetRaisedException();
-  const PyObject* const before = error;
-  while (PyErr_CheckSignals() != 0) {  // it ends at the first handler that raises
-    if (error != nullptr) _PyErr_ChainExceptions1(error);
-    error = PyErr_GetRaisedException();
-  }
-  holder = getpid();
-  PyErr_SetRaisedException(error);
-  if (error != before) throw Error{};
-}
-
-Object waiting_interrupt() {
-  return Py_MakePendingCalls() == 0 ? Object{} : Object::adopt(PyErr_GetRaisedException());
-}
-
-void resume(PyObject* error, Object interrupt) {
-  if (PyErr_ExceptionMatches(PyExc_Exception))
-    PyErr_WriteUnraisable(nullptr);
-  else if (PyErr_Occurred())
-    interrupt = Object::adopt(PyErr_GetRaisedException());
-
-  if (interrupt && error == nullptr && postpone(interrupt)) return;
-  if (interrupt) PyErr_SetRaisedException(interrupt.release());
-  if (error != nullptr)
-    _PyErr_ChainExceptions1(error);
-  else if (PyErr_Occurred())
-    PyErr_WriteUnraisable(nullptr);
-}
-
-}  // namespace detail
+std::uint64_t interrupts_seen() { return calls; }
 
 }  // namespace host

@@ -1,57 +1,41 @@
-// What has to happen when a scope is left, also when an error or the end of the process
-// leaves it. An interrupt (Ctrl-C, or what another signal's handler raises) neither breaks it off
-// before it begins nor gets lost in it.
+// What has to happen when a scope is left, also when an error or the end of the process leaves it,
+// and what no signal may break off.
+//
+// The interpreter calls a program's signal handlers on its main thread, in the middle of whatever
+// runs there, and they may raise anything. To hold signals means, in this order:
+//
+//   1. put a note in the place of each handler, which only remembers that its signal has come
+//   2. call the handlers whose signals had come before
+//   3. do what must not be interrupted
+//   4. put all handlers back
+//   5. call those whose signals have come meanwhile
+//
+// An interrupt, which is what a handler raises, never breaks off one of the steps: it is kept, and
+// comes out after the last one.
 #pragma once
 
 #include "object.hpp"
 
-#include <cxxabi.h>
 #include <unistd.h>
+#include <functional>
+#include <memory>
 
 namespace host {
 
+// Runs `act` from a destructor, as a `finally` block would, while signals are held. An ordinary
+// error that it raises is reported and dropped, any other is an interrupt. An error that was set
+// before stays set, or becomes the context of an interrupt; without one, an interrupt comes out at
+// the interpreter's next check, which is no later than the return to the caller. Does nothing on a
+// thread that the interpreter has let go.
+void finally(const std::function<void()>& act) noexcept;
+
 namespace detail {
-
-// A thread that the interpreter ends in the middle of `act` cannot be unwound through the
-// destructor that called it; it waits here for the end of the process instead.
-template <class Act>
-void run_to_the_end(Act act) noexcept {
-  try {
-    act();
-  } catch (const abi::__forced_unwind&) {
-    for (;;) pause();
-  }
+class Hold;
 }
 
-// What an interrupt that waits for the interpreter's next check raises, or null.
-Object waiting_interrupt();
-
-// After a clean-up: sets the error that was on its way out, if any, and passes an interrupt on.
-void resume(PyObject* error, Object interrupt);
-
-}  // namespace detail
-
-// Runs `act` from a destructor, as a `finally` block would. An error that is set stays set; an
-// ordinary one that `act` raises is reported and dropped. An interrupt takes the place of the
-// error that is set; without one it comes at the interpreter's next check, which is no later than
-// the return to the caller. Does nothing on a thread that the interpreter has let go.
-template <class Act>
-void finally(Act act) noexcept {
-  if (!attached()) return;
-  PyObject* const error = PyErr_GetRaisedException();
-  detail::run_to_the_end([&] {
-    Object interrupt = detail::waiting_interrupt();
-    try {
-      act();
-    } catch (const Error&) {  // looked at by `resume`
-    }
-    detail::resume(error, std::move(interrupt));
-  });
-}
-
-// While one lives on the main thread, the signals that the program handles wait: for what must not
-// break off between doing something and taking note of it, and where what a handler raises would be
-// taken for an error of the step that it came in.
+// While one lives on the main thread, signals are held: for what must not break off between doing
+// something and taking note of it, and where an interrupt would be taken for an error of the step
+// that it came in. One that came before is raised at once, others come out as from `finally`.
 class Uninterrupted {
  public:
   Uninterrupted();
@@ -60,45 +44,19 @@ class Uninterrupted {
   Uninterrupted& operator=(const Uninterrupted&) = delete;
 
  private:
-  void let_go();
-
-  std::uint64_t held_ = 0;  // a bit for each signal
-  bool holds_;
+  std::unique_ptr<detail::Hold> hold_;  // null within another one
 };
 
-// Rises with each signal that comes while an `Uninterrupted` lives, also in `interruptible` code.
-std::uint64_t interrupts_seen();
-
-namespace detail {
-
-bool open_to_interrupts();  // whether they were held
-// Handles those that have come before. An error that is set stays so, or becomes the context of
-// what a handler raises.
-void hold_interrupts_again();
-
-}  // namespace detail
-
-// Runs a caller's code, during which signals are handled as they come.
-template <class Act>
-auto interruptible(Act act) {
-  if (!detail::open_to_interrupts()) return act();
-  try {
-    if constexpr (std::is_void_v<decltype(act())>) {
-      act();
-      detail::hold_interrupts_again();
-    } else {
-      auto result = act();
-      detail::hold_interrupts_again();
-      return result;
-    }
-  } catch (const Error&) {
-    detail::hold_interrupts_again();
-    throw;
-  }
-}
+// Runs a caller's code, during which signals are handled as they come, first those that wait.
+void interruptible(const std::function<void()>& act);
 
 // Handles the signals that wait, and raises what a handler raises.
-void let_interrupts_in();
+inline void let_interrupts_in() {
+  interruptible([] {});
+}
+
+// Rises with each handler that is called in `interruptible` code.
+std::uint64_t interrupts_seen();
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {
@@ -127,5 +85,25 @@ class Closing {
  private:
   Object resource_;
 };
+
+namespace detail {
+
+// Runs what destructors call. A thread that the interpreter ends in the middle of it cannot be
+// unwound through them; it waits here for the end of the process. Not by a `catch`, which may not
+// take this while an error is being handled, and in a frame of its own, below those that let
+// nothing pass.
+template <class Act>
+[[gnu::noinline]] void run_to_the_end(Act act) {
+  struct Course {
+    ~Course() {
+      while (!is_over) pause();
+    }
+    bool is_over = false;
+  } course;
+  act();
+  course.is_over = true;
+}
+
+}  // namespace detail
 
 }  // namespace host

@@ -56,6 +56,20 @@ Function<void(Ref, Ref)> wait{"wait(event, lock)", [](Ref event, Ref lock) {
   }
 }};
 
+Function<void(Ref, Ref)> wait_after_error{"wait_after_error(event, lock)", [](Ref event, Ref lock) {
+  try {
+    raise(PyExc_ValueError, "first");
+  } catch (const Error&) {
+    const Caught error;
+    wait(event, lock);
+  }
+}};
+
+Function<void(Ref)> call_uninterrupted{"call_uninterrupted(function)", [](Ref function) {
+  const Uninterrupted held;
+  function();
+}};
+
 Function<void(Ref)> wrap_errors{"wrap_errors(function)", [](Ref function) {
   try {
     function();
@@ -140,8 +154,9 @@ Function<std::optional<std::pair<Object, bool>>(std::string_view)> plain_json_va
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
-  module.bind(everything, fixed, call_fixed, call_by_name, pass_on, wait, wrap_errors, countdown,
-              make_sender, pair, point, label, make_point, canonical_json, plain_json_value);
+  module.bind(everything, fixed, call_fixed, call_by_name, pass_on, wait, wait_after_error,
+              call_uninterrupted, wrap_errors, countdown, make_sender, pair, point, label,
+              make_point, canonical_json, plain_json_value);
   module.bind(widened, widened_twice);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)

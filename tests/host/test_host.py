@@ -184,12 +184,49 @@ def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost():
         probe.wait(None, Lock(interrupted=True))
     assert type(error.value.__context__) is AttributeError
 
+    # An ordinary error, but none of the lock's.
+    def ring(*_):
+        raise TimeoutError
+
+    former = signal.signal(signal.SIGALRM, ring)
+    try:
+        with pytest.raises(TimeoutError):
+            release = partial(signal.raise_signal, signal.SIGALRM)
+            probe.wait(set_event, SimpleNamespace(acquire=int, release=release))
+    finally:
+        signal.signal(signal.SIGALRM, former)
+
     # The signal comes in a call that does not look for it, the lock's release is what would.
     lock = Lock()
     signals = defaultdict(_thread.interrupt_main)
     with pytest.raises(KeyboardInterrupt):
         probe.wait(SimpleNamespace(wait=signals.__getitem__), lock)
     assert lock.log == ["acquire", "release"]
+
+
+def test_alarms_that_raise_cost_a_program_none_of_its_handlers():
+    program = (
+        "import signal, quillmere_host_probe as probe\n"
+        "rung = 0\n"
+        "def ring(*_):\n"
+        "    global rung\n"
+        "    rung += 1\n"
+        "    raise TimeoutError\n"
+        "own = {number: lambda *_: None for number in (signal.SIGHUP, signal.SIGUSR1)}\n"
+        "own |= {signal.SIGALRM: ring, signal.SIGINT: signal.default_int_handler}\n"
+        "for number, handler in own.items():\n"
+        "    signal.signal(number, handler)\n"
+        "while rung < 1000:\n"
+        "    try:\n"
+        "        signal.setitimer(signal.ITIMER_REAL, 0.0001)\n"
+        "        before = rung\n"
+        "        while rung == before:\n"
+        "            probe.call_uninterrupted(int)\n"
+        "    except TimeoutError:\n"
+        "        pass\n"
+        "    assert own == {number: signal.getsignal(number) for number in own}\n"
+    )
+    subprocess.run([sys.executable, "-c", program], timeout=60, check=True)
 
 
 def test_a_walk_can_be_interrupted():
@@ -419,9 +456,10 @@ def test_a_process_ends_cleanly_under_waiting_daemon_threads():
         "    acquire = lambda self: None\n"
         "    release = lambda self: 1 / 0\n"
         "sys.unraisablehook = lambda report: time.sleep(0.0001)\n"
-        "for lock in (threading.RLock(), threading.RLock(), Broken(), Broken()):\n"
-        "    args = threading.Event(), lock\n"
-        "    threading.Thread(target=probe.wait, args=args, daemon=True).start()\n"
+        "for target in (probe.wait, probe.wait_after_error):\n"
+        "    for lock in (threading.RLock(), Broken()):\n"
+        "        args = threading.Event(), lock\n"
+        "        threading.Thread(target=target, args=args, daemon=True).start()\n"
         "time.sleep(0.01)\n"
     )
 

@@ -6,7 +6,9 @@ namespace tarnwick {
 
 bool is_stop_requested(Ref config) {
   const Object stop_requested = config.attr("stop_requested"_n);
-  return is_callable(stop_requested) && interruptible([&] { return stop_requested().truth(); });
+  bool answer = false;
+  if (is_callable(stop_requested)) interruptible([&] { answer = stop_requested().truth(); });
+  return answer;
 }
 
 void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate) {
