@@ -4,6 +4,7 @@
 #include "delivery_status/delivery_status.hpp"
 #include "sql.hpp"
 
+#include <array>
 #include <cstdint>
 
 namespace belvassor {
@@ -26,6 +27,12 @@ extern Method<Object(Ref, Ref, Ref)> first_pending;
 extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> split_range;
 extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> commit_range;
 extern Method<Object(Ref, Ref, Ref)> resolution;
+
+// Why a part is set aside, and the code that says so wherever that is stored.
+enum class SetAside { untrusted_rejection, changed_trust, invalid_evidence };
+inline constexpr std::array set_aside_codes{"rejection_trust_unavailable",
+                                            "rejection_trust_changed_before_compaction",
+                                            "invalid_terminal_evidence"};
 
 // quarantine.cpp
 inline constexpr int most_believed_bytes = 64 * 1024;  // a longer item holds too long a proof

@@ -183,16 +183,20 @@ const Statement reopen_parts{
     "AND block.instance_id = contributor_status_range_work.instance_id)"};
 // Their events, but not those that the uploader itself has set aside. What the service never took
 // is uploaded again.
-const Statement reopen_events{
-    "UPDATE contributor_event_outbox SET state = CASE WHEN next_status_poll_at_utc IS NULL "
-    "THEN 'pending' ELSE 'queued_waiting_resolution' END, "
-    "quarantine_code = NULL, last_error_code = NULL WHERE state = 'quarantined' "
-    "AND quarantine_code IN ('rejection_trust_unavailable', "
-    "'rejection_trust_changed_before_compaction', 'invalid_terminal_evidence') "
-    "AND NOT EXISTS (SELECT 1 FROM contributor_events AS event "
-    "JOIN contributor_rejection_trust_blocks AS block "
-    "ON block.wallet_address = event.wallet_address AND block.instance_id = event.instance_id "
-    "WHERE event.event_id = contributor_event_outbox.event_id)"};
+Query reopen_events() {
+  Query query{
+      "UPDATE contributor_event_outbox SET state = CASE WHEN next_status_poll_at_utc IS NULL "
+      "THEN 'pending' ELSE 'queued_waiting_resolution' END, "
+      "quarantine_code = NULL, last_error_code = NULL WHERE state = 'quarantined' "
+      "AND quarantine_code IN "};
+  query.add_list(std::apply([](auto... code) { return make_tuple(code...); }, set_aside_codes));
+  query.add(
+      " AND NOT EXISTS (SELECT 1 FROM contributor_events AS event "
+      "JOIN contributor_rejection_trust_blocks AS block "
+      "ON block.wallet_address = event.wallet_address AND block.instance_id = event.instance_id "
+      "WHERE event.event_id = contributor_event_outbox.event_id)");
+  return query;
+}
 
 }  // namespace
 
@@ -204,7 +208,7 @@ Object resume_quarantined_parts(Ref cursor, Ref dialect) {
   const Object kept = recover_quarantined_full_rejections(cursor, dialect);
   // The next answers are checked like any others, so that this trusts nothing.
   sql.execute(reopen_parts);
-  sql.execute(reopen_events);
+  sql.execute(reopen_events());
   return kept;
 }
 

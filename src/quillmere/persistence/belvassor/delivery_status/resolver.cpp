@@ -89,8 +89,9 @@ struct OpenPart {
   }
 
   template <class... A>
-  Object quarantine(const char* reason, const A&... items) const {
-    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, reason, items...);
+  Object quarantine(SetAside reason, const A&... items) const {
+    const char* const code = set_aside_codes.at(static_cast<std::size_t>(reason));
+    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, code, items...);
     return blocked("security_quarantine", lo);
   }
 };
@@ -103,16 +104,16 @@ std::optional<Object> settle(const OpenPart& part) {
       unpacked<2>(part.self.call("_classify_response"_n, response, part.lo, part.hi));
   if (is_text(verdict, "terminal")) {
     if (part.commit(items)) return std::nullopt;
-    return part.quarantine("rejection_trust_changed_before_compaction", "items"_k = items);
+    return part.quarantine(SetAside::changed_trust, "items"_k = items);
   }
   if (is_text(verdict, "untrusted_rejection"))
-    return part.quarantine("rejection_trust_unavailable", "items"_k = items);
+    return part.quarantine(SetAside::untrusted_rejection, "items"_k = items);
   if (part.lo.less(part.hi)) {
     part.split();
     return std::nullopt;
   }
   if (is_text(verdict, "pending")) return part.blocked("pending_or_gap", None);
-  return part.quarantine("invalid_terminal_evidence");
+  return part.quarantine(SetAside::invalid_evidence);
 }
 
 Method<Object(Ref, Ref, Ref)> resolve{
