@@ -315,6 +315,19 @@ def test_captures_do_not_wait_for_the_proofs_to_be_checked(client, monkeypatch):
     assert rows(client.store, versions) == [(2,), (2,)]
 
 
+def test_a_replaced_reconciliation_is_used(client, monkeypatch):
+    calls = []
+
+    def reconcile(cursor, *, dialect, manifest_version):
+        calls.append(manifest_version)
+        return 0, 1
+
+    monkeypatch.setattr(belvassor, "_reconcile_receipt_trust_state", reconcile)
+    with pytest.raises(RejectionTrustManifestError, match=KEPT):
+        client.install()
+    assert calls == [2]
+
+
 def test_a_refused_attestation_changes_nothing(client):
     client.deliver(1, {1: "a"})
     client.resolve(1, 1)

@@ -179,7 +179,8 @@ Method<void(Ref, Ref, Ref)> install_manifest{
                           [](const SignedManifest& given, Ref judgements, Ref cursor, Ref dialect) {
       lock_receipt_trust_authority(cursor, dialect);
       extend_chain(given, cursor, dialect);
-      return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()), judgements);
+      const JudgedAhead known{judgements};
+      return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));
     });
   }();
   const auto [compacted, full] = unpacked<2>(quarantined);

@@ -62,9 +62,11 @@ bool is_trusted_by(Ref row, Ref view) {
   }).has_value();
 }
 
-bool is_trusted(Ref row, Ref judgements, Ref view) {
-  if (judgements.truth()) {
-    const Object judgement = judgements.item_or(identity_of(row), None);
+thread_local PyObject* judged_ahead = nullptr;
+
+bool is_still_trusted(Ref row, Ref view) {
+  if (judged_ahead != nullptr) {
+    const Object judgement = Ref{judged_ahead}.item_or(identity_of(row), None);
     if (!judgement.is_none()) return judgement.truth();
   }
   return is_trusted_by(row, view);
@@ -134,17 +136,20 @@ Object judge_proofs(Ref rows, Ref view) {
   return judgements;
 }
 
-Function<Object(Ref, Ref, Ref, Ref)> reconcile_receipt_trust_state{
-    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int, "
-    "judgements: Mapping[tuple[Any, ...], bool] | None = None) -> tuple[int, int]",
-    [](Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) {
+JudgedAhead::JudgedAhead(Ref judgements) { judged_ahead = judgements.get(); }
+JudgedAhead::~JudgedAhead() { judged_ahead = nullptr; }
+
+Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
+    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
+    "-> tuple[int, int]",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
   const Sql sql{cursor, dialect};
   const Object rows = read_proofs(sql);
   const Object view = trust_view(cursor, dialect);
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);
     const Object sequence = sequence_of(row);
-    if (is_trusted(row, judgements, view))
+    if (is_still_trusted(row, view))
       sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
     else
       sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,
