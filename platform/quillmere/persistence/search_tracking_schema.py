@@ -233,8 +233,9 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
 )""",
     """CREATE INDEX IF NOT EXISTS contributor_rejection_proofs_by_event
     ON contributor_rejection_proofs (event_id)""",
-    """CREATE INDEX IF NOT EXISTS contributor_rejection_proofs_by_trust
-    ON contributor_rejection_proofs (trust_state)""",
+    """CREATE INDEX IF NOT EXISTS contributor_rejection_proofs_quarantined
+    ON contributor_rejection_proofs (wallet_address, instance_id, instance_sequence)
+    WHERE trust_state = 'quarantined'""",
     """CREATE TABLE IF NOT EXISTS contributor_rejection_trust_blocks (
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,

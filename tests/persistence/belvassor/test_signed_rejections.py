@@ -315,6 +315,24 @@ def test_captures_do_not_wait_for_the_proofs_to_be_checked(client, monkeypatch):
     assert rows(client.store, versions) == [(2,), (2,)]
 
 
+def test_each_lane_is_blocked_by_itself(client):
+    for instance, rejected in (("one", [1]), ("two", [3, 4]), ("three", [2])):
+        client.service.rejecting_key = dict.fromkeys(rejected, "a").get
+        capture(client.store, *(event(n, instance=instance) for n in range(4)))
+        client.uploader.upload_all(WALLET)
+        client.uploader.resolver(WALLET, instance).resolve(sequence_start=1, sequence_end=4)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+
+    columns = "instance_id, earliest_quarantined_sequence"
+    blocks = f"SELECT {columns} FROM contributor_rejection_trust_blocks"
+    assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2), ("two", 3)]
+    client.attest(3)
+    assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2), ("two", 4)]
+    client.attest(4)
+    assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2)]
+
+
 def test_a_replaced_reconciliation_is_used(client, monkeypatch):
     calls = []
 

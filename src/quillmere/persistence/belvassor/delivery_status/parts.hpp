@@ -43,7 +43,8 @@ void bind_resolver(Module& module);
 
 // trust_store.cpp
 extern const Statement find_latest_version;  // of the key lists
-inline constexpr char key_columns[] =        // as `trust_key_from_row` reads them
+extern const Statement count_quarantined_proofs;
+inline constexpr char key_columns[] =  // as `trust_key_from_row` reads them
     "manifest_version, key_id, algorithm, state, public_key, not_before_utc, not_after_utc, "
     "revoked_at_utc, revocation_reason, revocation_entry_sha256";
 template <class... V>
@@ -88,8 +89,10 @@ void bind_reconciliation(Module& module);
 
 // recovery.cpp
 extern const Statement count_kept_rejections;
-// To be called when the trust blocks are up to date. Returns how many kept rejections are left.
-Object resume_quarantined_parts(Ref cursor, Ref dialect);
+// Both are to be called when the trust blocks are up to date.
+void reopen_quarantined_parts(const Sql& sql);  // in lanes without a block
+Object resume_quarantined_parts(Ref cursor,
+                                Ref dialect);  // returns how many kept rejections are left
 void bind_recovery(Module& module);
 
 }  // namespace belvassor

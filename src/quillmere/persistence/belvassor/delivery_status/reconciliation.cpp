@@ -22,14 +22,21 @@ const Statement replace_proof{
     "verified_at_utc = ? WHERE event_id = ? AND instance_sequence = ?"};
 
 const Statement delete_blocks{"DELETE FROM contributor_rejection_trust_blocks"};
-const Statement read_quarantined{
+// From lane to lane: thousands of proofs may have lost their trust with one key, and each
+// attestation asks again.
+const Statement find_next_quarantined_lane{
     "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
     "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
-    "ORDER BY wallet_address, instance_id, instance_sequence"};
+    "AND (wallet_address, instance_id, instance_sequence) > (?, ?, ?) "
+    "ORDER BY wallet_address, instance_id, instance_sequence LIMIT 1"};
 const Statement insert_block{
     "INSERT INTO contributor_rejection_trust_blocks(wallet_address, instance_id, "
     "earliest_quarantined_sequence, event_id, quarantine_code, manifest_version, updated_at_utc) "
     "VALUES (?, ?, ?, ?, ?, ?, ?)"};
+
+const Statement find_block{
+    "SELECT 1 FROM contributor_rejection_trust_blocks WHERE wallet_address = ? "
+    "AND instance_id = ?"};
 
 template <class... V>
 Query stored_proofs(std::string_view condition, const V&... values) {
@@ -72,28 +79,32 @@ bool is_still_trusted(Ref row, Ref view) {
   return is_trusted_by(row, view);
 }
 
-// One block for each lane that has a proof without trust. Returns how many such proofs there are.
+// One block for each lane that has a proof without trust.
+void rebuild_blocks(const Sql& sql, Ref manifest_version) {
+  sql.execute(delete_blocks);
+  const Object now = utc_now();
+  Object wallet = ""_n;
+  Object instance = ""_n;
+  for (;;) {
+    const Object row = sql.one(find_next_quarantined_lane, wallet, instance, INT64_MAX);
+    if (row.is_none()) return;
+    const auto [event_id, wallet_address, instance_id, sequence, code] =
+        columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
+                      "quarantine_code"_n});
+    wallet = to_text(wallet_address);
+    instance = to_text(instance_id);
+    sql.execute(insert_block, wallet, instance, to_int(sequence), to_text(event_id), to_text(code),
+                manifest_version, now);
+  }
+}
+
+// Returns how many proofs are without trust.
 Function<Object(Ref, Ref, Ref)> rebuild_rejection_trust_blocks{
     "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
     [](Ref cursor, Ref dialect, Ref manifest_version) {
   const Sql sql{cursor, dialect};
-  sql.execute(delete_blocks);
-  const Object rows = sql.all(read_quarantined);
-  const Object now = utc_now();
-  const Object lanes = make_set();
-  for (const Object& row : iterate(rows)) {
-    const auto [event_id, wallet_address, instance_id, sequence, code] =
-        columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
-                      "quarantine_code"_n});
-    const Object wallet = to_text(wallet_address);
-    const Object instance = to_text(instance_id);
-    const Object lane = make_tuple(wallet, instance);
-    if (lanes.contains(lane)) continue;
-    insert(lanes, lane);
-    sql.execute(insert_block, wallet, instance, to_int(sequence), to_text(event_id), to_text(code),
-                manifest_version, now);
-  }
-  return to_object(rows.size());
+  rebuild_blocks(sql, manifest_version);
+  return count_rows(sql, count_quarantined_proofs);
 }};
 
 // An event that was captured again after its compaction may have been rejected twice; the
@@ -114,13 +125,19 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   const Object row = choose_proof(sql.all(query, RowLock::for_update), attestation);
   const Object proof = stored_proof(row);
   proof.set_item("replacement_attestation"_n, Ref{&PyDict_Type}(attestation));
-  verify_signed_rejection_proof(proof, proof_local_binding(row), trust_view(cursor, dialect));
+  const Object binding = proof_local_binding(row);
+  verify_signed_rejection_proof(proof, binding, trust_view(cursor, dialect));
   const Object bytes = canonical_json_bytes(proof);
   const Object latest = trust_view(cursor, dialect).call("latest_manifest_version"_n);
   sql.execute(replace_proof, bytes, sha256_hex(bytes), latest, utc_now(), event_id,
               sequence_of(row));
-  rebuild_rejection_trust_blocks(cursor, dialect, latest);
-  resume_quarantined_parts(cursor, dialect);
+  if (rebuild_rejection_trust_blocks.own())
+    rebuild_blocks(sql, latest);  // without counting, which takes the longer the more there are
+  else
+    rebuild_rejection_trust_blocks(cursor, dialect, latest);
+  if (sql.one(find_block, binding.item("wallet_address"_n), binding.item("instance_id"_n))
+          .is_none())
+    reopen_quarantined_parts(sql);
 }
 
 }  // namespace

@@ -202,13 +202,17 @@ Query reopen_events() {
 
 const Statement count_kept_rejections{"SELECT COUNT(*) FROM contributor_quarantined_rejections"};
 
+// The next answers are checked like any others, so that this trusts nothing.
+void reopen_quarantined_parts(const Sql& sql) {
+  sql.execute(reopen_parts);
+  sql.execute(reopen_events());
+}
+
 Object resume_quarantined_parts(Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};
   sql.execute(forget_settled);
   const Object kept = recover_quarantined_full_rejections(cursor, dialect);
-  // The next answers are checked like any others, so that this trusts nothing.
-  sql.execute(reopen_parts);
-  sql.execute(reopen_events());
+  reopen_quarantined_parts(sql);
   return kept;
 }
 

@@ -10,9 +10,6 @@
 namespace belvassor {
 namespace {
 
-const Statement count_quarantined_proofs{
-    "SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
-
 // Whether a column can hold it. A receipt may name anything before its signature is checked, and
 // must not make the database fail.
 bool can_be_stored(Ref manifest_version, Ref key_id, Ref dialect) {
@@ -152,6 +149,9 @@ Method<Object(Ref, Ref)> view_revocation_transition{
 
 const Statement find_latest_version{
     "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
+
+const Statement count_quarantined_proofs{
+    "SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
 
 Object count_rows(const Sql& sql, const Statement& statement) {
   return to_int(row_value(sql.one(statement), "count"_n, to_object(0)));
