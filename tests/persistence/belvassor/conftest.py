@@ -1,5 +1,6 @@
 """Uploaders that tests drive call by call, at times of their choice."""
 
+import signal
 from datetime import UTC, datetime, timedelta
 
 import pytest
@@ -23,6 +24,18 @@ def service(monkeypatch):
     monkeypatch.setattr(ambrecott, "RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL", root)
     yield service
     service.close()
+
+
+@pytest.fixture
+def raise_by_signal():
+    """Sends a signal whose handler raises a TimeoutError, as alarms do that bound a program."""
+
+    def handle(number, frame):
+        raise TimeoutError
+
+    former = signal.signal(signal.SIGUSR1, handle)
+    yield lambda: signal.raise_signal(signal.SIGUSR1)
+    signal.signal(signal.SIGUSR1, former)
 
 
 @pytest.fixture

@@ -346,6 +346,26 @@ def test_a_replaced_reconciliation_is_used(client, monkeypatch):
     assert calls == [2]
 
 
+def test_a_handler_breaks_off_an_installation(client, monkeypatch, raise_by_signal):
+    client.deliver(1, {1: "a"})
+    client.resolve(1, 1)
+    with monkeypatch.context() as patch:
+        check = belvassor._canonical_verify_signed_rejection_proof
+        calls = [raise_by_signal]
+
+        def interrupted_check(**arguments):
+            if calls:
+                calls.pop()()
+            return check(**arguments)
+
+        patch.setattr(belvassor, "_canonical_verify_signed_rejection_proof", interrupted_check)
+        with pytest.raises(TimeoutError):
+            client.install()
+    assert client.trust.latest_manifest_version() == 1
+    install_latest(client)
+    assert client.trust.latest_manifest_version() == 2
+
+
 def test_a_refused_attestation_changes_nothing(client):
     client.deliver(1, {1: "a"})
     client.resolve(1, 1)

@@ -117,6 +117,12 @@ def test_an_interrupt_is_no_verdict(interrupt):
         make_resolver(verify)._classify_response(document(*items("r")), 1, 1)
 
 
+def test_nor_is_what_a_handler_raises(raise_by_signal):
+    resolver = make_resolver(lambda item: raise_by_signal())
+    with pytest.raises(TimeoutError):
+        resolver._classify_response(document(*items("r")), 1, 1)
+
+
 VALIDATORS = {
     "queued": belvassor._valid_nonterminal_status_item,
     "canonically_accepted": belvassor._valid_accepted_status_item,

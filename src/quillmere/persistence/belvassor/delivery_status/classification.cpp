@@ -1,6 +1,7 @@
 // What an answer of the service amounts to. Whatever it holds, it gets a verdict.
 
 #include "delivery_status/parts.hpp"
+#include "steps.hpp"
 
 namespace belvassor {
 namespace {
@@ -32,7 +33,9 @@ bool cover(Ref items, std::uint64_t first, std::uint64_t last) {
 }
 
 bool is_trusted(Ref verifier, Ref item) {
-  return attempt({PyExc_Exception}, [&] { return verifier(item); }).has_value();
+  return attempt_step(bound("RejectionProofVerificationError"_n), [&] {
+    return verifier(item);
+  }).has_value();
 }
 
 Object classify_items(Ref self, Ref items) {

@@ -4,6 +4,7 @@
 #include "delivery_status/parts.hpp"
 #include "limits.hpp"
 #include "receipt_trust.hpp"
+#include "steps.hpp"
 #include "values.hpp"
 
 namespace belvassor {
@@ -130,7 +131,7 @@ Object copy_chain(Ref latest, Ref keys) {
 // list names those before it by digest: what it makes of a proof is the same wherever it is the
 // latest. Whatever goes wrong here shows again in the transaction, which judges the other proofs.
 Object judge_ahead(const SignedManifest& given, Ref repository) {
-  return attempt({PyExc_Exception}, [&] {
+  return attempt_step(bound("RejectionTrustManifestError"_n), [&] {
     const auto [latest, keys, proofs] = unpacked<3>(
         in_read(repository,
                 "ReceiptTrustStore.install_manifest.<locals>.read(cursor: Any, dialect: str) "
