@@ -191,6 +191,8 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     quarantine_code TEXT NOT NULL,
     observed_at_utc TEXT NOT NULL
 )""",
+    """CREATE INDEX IF NOT EXISTS contributor_quarantined_rejections_by_sequence
+    ON contributor_quarantined_rejections (wallet_address, instance_id, instance_sequence)""",
     """CREATE TABLE IF NOT EXISTS ambrecott_manifests (
     manifest_version INTEGER PRIMARY KEY,
     previous_manifest_sha256 TEXT,
