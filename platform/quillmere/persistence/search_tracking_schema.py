@@ -238,6 +238,7 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     """CREATE INDEX IF NOT EXISTS contributor_rejection_proofs_quarantined
     ON contributor_rejection_proofs (wallet_address, instance_id, instance_sequence)
     WHERE trust_state = 'quarantined'""",
+    "DROP INDEX IF EXISTS contributor_rejection_proofs_by_trust",  # of an older version
     """CREATE TABLE IF NOT EXISTS contributor_rejection_trust_blocks (
     wallet_address TEXT NOT NULL,
     instance_id TEXT NOT NULL,
