@@ -89,10 +89,10 @@ void bind_reconciliation(Module& module);
 
 // recovery.cpp
 extern const Statement count_kept_rejections;
-// Both are to be called when the trust blocks are up to date.
-void reopen_quarantined_parts(const Sql& sql);  // in lanes without a block
-Object resume_quarantined_parts(Ref cursor,
-                                Ref dialect);  // returns how many kept rejections are left
+// Both are to be called when the trust blocks are up to date. The second one also checks the kept
+// rejections again, and returns how many are left.
+void reopen_quarantined_parts(const Sql& sql);
+Object resume_quarantined_parts(Ref cursor, Ref dialect);
 void bind_recovery(Module& module);
 
 }  // namespace belvassor
