@@ -180,8 +180,10 @@ Method<void(Ref, Ref, Ref)> install_manifest{
                           [](const SignedManifest& given, Ref judgements, Ref cursor, Ref dialect) {
       lock_receipt_trust_authority(cursor, dialect);
       extend_chain(given, cursor, dialect);
-      const JudgedAhead known{judgements};
-      return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));
+      const Object version = to_int(given.version());
+      return reconcile_receipt_trust_state.own()
+                 ? reconcile(cursor, dialect, version, judgements)
+                 : reconcile_receipt_trust_state(cursor, dialect, version);
     });
   }();
   const auto [compacted, full] = unpacked<2>(quarantined);

@@ -69,14 +69,9 @@ bool is_trusted_by(Ref row, Ref view) {
   }).has_value();
 }
 
-thread_local PyObject* judged_ahead = nullptr;
-
-bool is_still_trusted(Ref row, Ref view) {
-  if (judged_ahead != nullptr) {
-    const Object judgement = Ref{judged_ahead}.item_or(identity_of(row), None);
-    if (!judgement.is_none()) return judgement.truth();
-  }
-  return is_trusted_by(row, view);
+bool is_still_trusted(Ref row, Ref judgements, Ref view) {
+  const Object judgement = judgements.item_or(identity_of(row), None);
+  return judgement.is_none() ? is_trusted_by(row, view) : judgement.truth();
 }
 
 // One block for each lane that has a proof without trust.
@@ -153,20 +148,14 @@ Object judge_proofs(Ref rows, Ref view) {
   return judgements;
 }
 
-JudgedAhead::JudgedAhead(Ref judgements) { judged_ahead = judgements.get(); }
-JudgedAhead::~JudgedAhead() { judged_ahead = nullptr; }
-
-Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
-    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
-    "-> tuple[int, int]",
-    [](Ref cursor, Ref dialect, Ref manifest_version) {
+Object reconcile(Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) {
   const Sql sql{cursor, dialect};
   const Object rows = read_proofs(sql);
   const Object view = trust_view(cursor, dialect);
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);
     const Object sequence = sequence_of(row);
-    if (is_still_trusted(row, view))
+    if (is_still_trusted(row, judgements, view))
       sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
     else
       sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,
@@ -174,6 +163,13 @@ Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
   }
   const Object compacted = rebuild_rejection_trust_blocks(cursor, dialect, manifest_version);
   return make_tuple(compacted, resume_quarantined_parts(cursor, dialect));
+}
+
+Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
+    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
+    "-> tuple[int, int]",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
+  return reconcile(cursor, dialect, manifest_version, make_dict());
 }};
 
 Method<void(Ref, Ref, Ref)> recover_compacted_rejection{
