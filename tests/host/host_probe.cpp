@@ -1,7 +1,6 @@
 // A module that only the tests load: one example of everything that host/ offers.
 
 #include "host/host.hpp"
-#include "host/json.hpp"
 
 #include <vector>
 
@@ -139,24 +138,13 @@ Method<int()> shape_dimensions{"Shape.dimensions()", [] { return 2; }};
 Method<Object(Ref, Ref)> color_parse{"Color.parse(cls, text)",
                                      [](Ref type, Ref text) { return type(text.call("lower"_n)); }};
 
-Function<Object(Ref, bool, bool)> canonical_json{"canonical_json(value, *, ascii, nan)",
-                                                 [](Ref value, bool ascii, bool nan) {
-  return dump_json(value, {ascii, nan ? NonFinite::bare : NonFinite::refused});
-}};
-
-Function<std::optional<std::pair<Object, bool>>(std::string_view)> plain_json_value{
-    "plain_json_value(text)", [](std::string_view text) {
-  const auto read = read_json(text);
-  return read ? std::optional{std::pair{read->value, read->canonical}} : std::nullopt;
-}};
-
 }  // namespace
 
 HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.set("ANSWER", "42");
   module.bind(everything, fixed, call_fixed, call_by_name, pass_on, wait, wait_after_error,
               call_uninterrupted, wrap_errors, countdown, make_sender, pair, point, label,
-              make_point, canonical_json, plain_json_value);
+              make_point);
   module.bind(widened, widened_twice);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)

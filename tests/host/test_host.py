@@ -4,8 +4,6 @@ import dataclasses
 import gc
 import importlib
 import inspect
-import json
-import math
 import pickle
 import signal
 import subprocess
@@ -311,63 +309,6 @@ def test_generators():
     del cycle
     gc.collect()
     assert gone() is None
-
-
-@pytest.mark.parametrize("ascii", [True, False])
-@pytest.mark.parametrize("nan", [True, False])
-def test_canonical_json_is_the_hosts(ascii, nan):
-    class Text(str):
-        pass
-
-    def encoded(dump, value):
-        try:
-            return dump(value)
-        except (TypeError, ValueError) as error:
-            return type(error), str(error)
-
-    loop = []
-    loop.append(loop)
-    texts = {
-        "\u00e9\U0001f600": '\x00\x1f\x7f\\"\n',
-        "z" * 9: "\u2028",
-        "\ud800": "\udfff",
-        "": " ",
-    }
-    numbers = [0.5, -0.0, 1e-4, 9.9e-5, 1e15, 1e16, 123.4567, 1 / 3, 5e-324, -(2**63), 10**30]
-    for value in (
-        *texts.items(),
-        texts | {f"k{i}": i for i in range(20)},
-        (numbers, True, None, [], {}),
-        [math.nan, math.inf, -math.inf],
-        {1: Text("a"), None: 2.0},
-        {"a": {1}},
-        {"a": 1, 2: 3},
-        loop,
-    ):
-        assert encoded(partial(probe.canonical_json, ascii=ascii, nan=nan), value) == encoded(
-            partial(
-                json.dumps,
-                ensure_ascii=ascii,
-                allow_nan=nan,
-                sort_keys=True,
-                separators=(",", ":"),
-            ),
-            value,
-        )
-
-
-def test_reading_json_tells_the_canonical_text_from_others():
-    for text, canonical in [
-        ('{"A":[1,true,null],"a":"é","a b":{}}', True),
-        ('{"a":0,"A":0}', False),
-        ('{"a b":0,"a":0}', False),
-        ('{"a": 0}', False),
-        ('["\\u00e9"]', False),
-        ("[-0]", False),
-    ]:
-        assert probe.plain_json_value(text) == (json.loads(text), canonical)
-    for text in ('{"a":0,"a":0}', "[NaN]", "[1,]", "[01]", '["\t"]', "[" * 200 + "]" * 200, ""):
-        assert probe.plain_json_value(text) is None
 
 
 def test_records_are_dataclasses():

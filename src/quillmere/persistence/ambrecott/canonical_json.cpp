@@ -33,17 +33,6 @@ Object decode(std::string_view raw) {
   }
 }
 
-JsonValue read_strict(Ref raw, Ref maximum) {
-  if (!PyBytes_Check(raw.get())) refuse("strict JSON size is invalid");
-  const std::string_view text = characters(raw);
-  if (text.empty() || to_object(text.size()).greater(maximum))
-    refuse("strict JSON size is invalid");
-  std::optional<JsonValue> read = read_json(text);
-  if (!read) read = JsonValue{decode(text), false};
-  if (!PyDict_Check(read->value.get())) refuse("JSON value must be an object");
-  return *read;
-}
-
 }  // namespace
 
 const Constant<int> max_proof_bytes{"MAX_PROOF_BYTES", 32 * 1024};
@@ -51,13 +40,9 @@ const Constant<int> max_manifest_bytes{"MAX_MANIFEST_BYTES", 32 * 1024};
 
 Function<Object(Ref)> canonical_json_bytes{"canonical_json_bytes(value: Any) -> bytes",
                                            [](Ref value) {
-  constexpr JsonStyle style{.ascii = false};
-  if (const auto written = plain_json(value, style)) {
-    const std::string_view text = *written;
-    return Object::take(PyBytes_FromStringAndSize(text.data(), std::ssize(text)));
-  }
   try {
-    return Object::take(PyUnicode_AsUTF8String(dump_json(value, style).get()));
+    const Object text = canonical_json(value, "ensure_ascii"_k = false, "allow_nan"_k = false);
+    return Object::take(PyUnicode_AsUTF8String(text.get()));
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_TypeError) && !error.is(PyExc_ValueError)) error.rethrow();
@@ -66,16 +51,20 @@ Function<Object(Ref)> canonical_json_bytes{"canonical_json_bytes(value: Any) -> 
 }};
 
 Function<Object(Ref, Ref)> strict_json_object{
-    "strict_json_object(raw: bytes, *, maximum: int) -> dict[str, Any]",
-    [](Ref raw, Ref maximum) { return read_strict(raw, maximum).value; }};
+    "strict_json_object(raw: bytes, *, maximum: int) -> dict[str, Any]", [](Ref raw, Ref maximum) {
+  if (!PyBytes_Check(raw.get())) refuse("strict JSON size is invalid");
+  const std::string_view text = characters(raw);
+  if (text.empty() || to_object(text.size()).greater(maximum))
+    refuse("strict JSON size is invalid");
+  const Object value = decode(text);
+  if (!PyDict_Check(value.get())) refuse("JSON value must be an object");
+  return value;
+}};
 
 Object read_canonical_object(Ref raw, Ref maximum, const char* refusal) {
-  const JsonValue read = strict_json_object.own()
-                             ? read_strict(raw, maximum)
-                             : JsonValue{strict_json_object(raw, maximum), false};
-  const bool canonical = read.canonical && canonical_json_bytes.own();
-  if (!canonical && !canonical_json_bytes(read.value).equals(raw)) refuse(refusal);
-  return read.value;
+  const Object value = strict_json_object(raw, maximum);
+  if (!canonical_json_bytes(value).equals(raw)) refuse(refusal);
+  return value;
 }
 
 }  // namespace ambrecott

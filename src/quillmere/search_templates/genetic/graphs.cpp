@@ -128,7 +128,7 @@ double share_in_common(Ref names, Ref others) {
 }
 
 Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [](Ref graph) {
-  return dump_json(plain_graph_data(graph), {.non_finite = NonFinite::bare});
+  return canonical_json(plain_graph_data(graph));
 }};
 
 Function<Object(Ref)> deduplicate_graphs{"_deduplicate_graphs(graphs)", [](Ref graphs) {
