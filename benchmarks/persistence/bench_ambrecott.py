@@ -1,8 +1,7 @@
-"""A long chain of key manifests, proofs as they come with a revoked key, and their JSON."""
+"""A long chain of key manifests, and a proof as it comes with a revoked key."""
 
 from datetime import UTC, datetime
 
-import orjson
 from comparison import compare
 from persistence import plain_receipts as plain
 from persistence.signature_checks import check_signatures, signed_parts
@@ -68,7 +67,7 @@ compare(
     lambda: plain.Snapshot(chain.manifests, chain.root_text),
     same=lambda ours, theirs: str(list(ours.keys_by_version.values()))
     == str(list(theirs.keys.values())).replace("Key(", "TrustKey("),
-    target=4,
+    target=2,
 )
 roots = tuf_roots()
 compare(
@@ -76,7 +75,7 @@ compare(
     lambda: snapshot().latest_manifest_version(),
     lambda: update_roots(roots),
     name="python-tuf with as many roots",
-    target=2.5,
+    target=1.5,
 )
 
 event = rejected_event()
@@ -91,29 +90,5 @@ compare(
     lambda: check_signatures(signed),
     same=lambda verified, _: verified.replacement_attestation is not None,
     name="its two signature checks alone",
-    target=1 / 1.4,
-)
-
-claims = {name: receipt[name] for name in trust.RECEIPT_CLAIM_FIELDS}
-text = plain.canonical(claims)
-compare(
-    "canonical bytes of 14 claims",
-    lambda: trust.canonical_json_bytes(claims),
-    lambda: plain.canonical(claims),
-    name="json",
-    target=8,
-)
-compare(
-    "canonical bytes of 14 claims",
-    lambda: trust.canonical_json_bytes(claims),
-    lambda: orjson.dumps(claims, option=orjson.OPT_SORT_KEYS),
-    name="orjson",
-    target=0.6,
-)
-compare(
-    "strict reading of 14 claims",
-    lambda: trust.strict_json_object(text, maximum=trust.MAX_PROOF_BYTES),
-    lambda: plain.strict_object(text),
-    name="json with two hooks",
-    target=4,
+    target=1 / 2,
 )

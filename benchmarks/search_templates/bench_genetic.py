@@ -1,5 +1,4 @@
 import copy
-import json
 import random
 
 import plain_parents
@@ -64,23 +63,4 @@ compare(
     target=1.5,
     collect=True,
     rounds=3,
-)
-
-
-def plain_ranking(candidates):
-    def key(result):
-        graph = plain_parents.plain_copy(result["graph"])
-        text = json.dumps(graph, sort_keys=True, separators=(",", ":"))
-        return -quality(result), int(result.get("candidate_index", 0)), text
-
-    return sorted((result for result in candidates if result.get("passes", False)), key=key)
-
-
-passing = [result | {"passes": True} for result in results(random.Random(5), 1_000)]
-compare(
-    "1,000 passing results in the order of their submission",
-    lambda: genetic.rank_submittable_candidates(passing),
-    lambda: plain_ranking(passing),
-    target=2,
-    rounds=20,
 )

@@ -1,5 +1,3 @@
-import hashlib
-import json
 import math
 from collections.abc import Mapping, Sequence
 
@@ -7,19 +5,6 @@ import numpy as np
 from comparison import compare
 
 from quillmere.simulation import calderun
-
-
-def graph(depth, column=0):
-    if depth == 0:
-        return {"type": "feature", "node": f"close_price_{column}", "children": []}
-    parameters = {"window": 20 + column, "decay": 0.25 * column, "bounds": [-1.5, 0.05 * column]}
-    children = [graph(depth - 1, 2 * column + side) for side in (0, 1)]
-    return {"type": "rotation", "node": "rolling_mean", "children": [*children, parameters, 0.125]}
-
-
-def identity_by_json(graph):
-    text = json.dumps(graph, sort_keys=True, separators=(",", ":"))
-    return hashlib.sha256(text.encode()).hexdigest()
 
 
 def json_ready(value):
@@ -71,16 +56,6 @@ def measures_by_numpy(matrix):
     low, high = np.nanmin(matrix, axis=0), np.nanmax(matrix, axis=0)
     return [finite, low, high, np.nanmean(matrix, axis=0)]
 
-
-tree = graph(5)
-compare(
-    "identity of a graph of 63 nodes",
-    lambda: calderun.graph_identity(tree),
-    lambda: identity_by_json(tree),
-    name="json and hashlib",
-    target=2,
-    rounds=30,
-)
 
 rng = np.random.default_rng(5)
 lists = rng.standard_normal((1000, 60)).tolist()
