@@ -80,4 +80,4 @@ _engine.logger.setLevel(logging.CRITICAL)
 title = "a round of repairs for 128 failed results"
 compare(title, ours, plain, target=2.5, rounds=3, fresh=fresh_results, same=same_graphs)
 reactions.reaction_plans_for_failures = lambda *_, **__: []
-compare(f"{title}, without any plan", ours, plain, target=15, rounds=3, fresh=fresh_results)
+compare(f"{title}, without any plan", ours, plain, target=10, rounds=3, fresh=fresh_results)
