@@ -9,7 +9,7 @@ from pathlib import Path
 from typing import Any
 from uuid import uuid4
 
-from quillmere import worker_lock
+from quillmere import private_files, worker_lock
 from quillmere.simulation import calderun
 
 TRACKER_FILE = "search_tracking.sqlite3"
@@ -96,6 +96,8 @@ class SearchTracker:
     """Opens a connection for each call, so that a tracker survives a fork."""
 
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
+        private_files.make_folder(data_dir)
+        private_files.make_database(Path(data_dir) / TRACKER_FILE)
         self._data_dir = data_dir
         self._identity = identity
         self._current = threading.local()

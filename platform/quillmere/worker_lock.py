@@ -7,37 +7,38 @@ process closes any descriptor of the file. So a process that may hold it must no
 import fcntl
 import os
 import secrets
+import struct
 from contextlib import suppress
 from pathlib import Path
 
+from quillmere import private_files
+
 _FILE = "worker.lock"
+_LOCK = "hhqqi4x"  # as the system describes one: kind, whence, start, length, process
 _held: dict[str, int] = {}  # by file, the process that took it: a forked one has to take its own
 
 
 def hold(data_dir: str | Path) -> bool:
     """Takes the lock for the life of this process, unless another one has it; whether it has it."""
-    file = os.path.realpath(Path(data_dir) / _FILE)
+    file = _path(data_dir, _FILE)
     if _held.get(file) == os.getpid():
         return True
-    descriptor = os.open(file, os.O_RDWR | os.O_CREAT, 0o644)
+    descriptor = private_files.open_lock(file)
     try:
         fcntl.lockf(descriptor, fcntl.LOCK_EX | fcntl.LOCK_NB)
     except BlockingIOError:
         os.close(descriptor)
         return False
     _held[file] = os.getpid()
-    os.ftruncate(descriptor, 0)
-    os.write(descriptor, str(os.getpid()).encode())
     return True
 
 
-def holder(data_dir: str | Path) -> str | None:
+def holder(data_dir: str | Path) -> int | None:
     """The process id of the running search, or None when there is none."""
     with suppress(FileNotFoundError), open(Path(data_dir) / _FILE) as file:
-        try:
-            fcntl.lockf(file, fcntl.LOCK_SH | fcntl.LOCK_NB)
-        except BlockingIOError:
-            return file.read()
+        asked = struct.pack(_LOCK, fcntl.F_WRLCK, os.SEEK_SET, 0, 0, 0)
+        kind, *_, process = struct.unpack(_LOCK, fcntl.fcntl(file, fcntl.F_GETLK, asked))
+        return None if kind == fcntl.F_UNLCK else process
     return None
 
 
@@ -65,10 +66,15 @@ def is_taken(data_dir: str | Path, seat: int) -> bool:
 
 def _sit_down(data_dir: str | Path) -> tuple[int, int]:
     """A seat is one locked byte of a file that stays empty."""
-    file = os.path.realpath(Path(data_dir) / _SEATS)
+    file = _path(data_dir, _SEATS)
     process, descriptor, seat = _seats.get(file, (None, -1, -1))
     if process != os.getpid():
-        descriptor, seat = os.open(file, os.O_RDWR | os.O_CREAT, 0o644), secrets.randbits(62)
+        descriptor, seat = private_files.open_lock(file), secrets.randbits(62)
         fcntl.lockf(descriptor, fcntl.LOCK_EX, 1, seat)
         _seats[file] = os.getpid(), descriptor, seat
     return descriptor, seat
+
+
+def _path(data_dir: str | Path, name: str) -> str:
+    """The same for every name of the directory; a link in it is not followed."""
+    return os.path.join(os.path.realpath(data_dir), name)

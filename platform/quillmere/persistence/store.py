@@ -16,6 +16,7 @@ from pathlib import Path
 from typing import Any
 from weakref import WeakSet
 
+from quillmere import private_files
 from quillmere.persistence import belvassor, forks
 from quillmere.persistence.postgres_schema import POSTGRES_DDLS
 from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
@@ -41,11 +42,6 @@ def _refuse_nesting() -> None:
     """What begins inside a unit of work would wait for that to end."""
     if _thread.works:
         raise RuntimeError("a unit of work is already open on this thread")
-
-
-def _make_folder(data_dir: str | Path) -> None:
-    """A new one is its owner's alone, and so is what will stand in it."""
-    Path(data_dir).mkdir(0o700, parents=True, exist_ok=True)
 
 
 class _FreeSpace:
@@ -214,7 +210,8 @@ class Store(_Store):
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
         _refuse_nesting()
-        _make_folder(data_dir)
+        private_files.make_folder(data_dir)
+        private_files.make_database(Path(data_dir) / STORE_FILE)
         self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
         with _opening:
             super().__init__(data_dir, disk_policy, free_usable_bytes)
@@ -277,7 +274,7 @@ class PostgresStore(_Store):
         disk_policy: Any = None,
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
-        _make_folder(data_dir)
+        private_files.make_folder(data_dir)
         self._db_url = db_url
         super().__init__(data_dir, disk_policy, free_usable_bytes)
 

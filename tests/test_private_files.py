@@ -1,0 +1,35 @@
+"""Who may get at what a contributor keeps."""
+
+import os
+import stat
+
+import pytest
+
+from quillmere.search_tracking import TRACKER_FILE, SearchTracker
+
+
+@pytest.mark.parametrize(
+    "mode, others, expected",
+    [
+        (None, [], 0o700),
+        (0o755, [], 0o700),
+        (0o755, [TRACKER_FILE, f"{TRACKER_FILE}-journal", "capture.lock", "consent.json"], 0o700),
+        (0o755, [".profile"], 0o755),  # a home
+        (0o1777, [], 0o1777),  # a place for everybody's temporary files
+    ],
+)
+def test_others_keep_out_of_a_data_directory(tmp_path, mode, others, expected):
+    folder = tmp_path / "data"
+    if mode is not None:
+        folder.mkdir()
+        folder.chmod(mode)
+    for name in others:
+        (folder / name).touch()
+    before = os.umask(0o022)
+    try:
+        SearchTracker(folder)
+    finally:
+        os.umask(before)
+    assert stat.S_IMODE(folder.stat().st_mode) == expected
+    if TRACKER_FILE not in others:
+        assert stat.S_IMODE((folder / TRACKER_FILE).stat().st_mode) == 0o600
