@@ -1,47 +1,89 @@
 """A submitter: takes the signals that a search has queued to the service, and asks what became of
 them. Each answer goes into the record of the search.
+
+An answer carries no signature, so it may have been altered on its way. The last word on a signal
+counts when it has come twice, and each answer replaces the one before.
 """
 
 import json
-import sqlite3
-from collections.abc import Callable
-from contextlib import closing
-from http.client import HTTPException
+import time
 from pathlib import Path
 
-from quillmere.search_tracking import TRACKER_FILE
+from connection import NO_ANSWER, Connection, pause
+
+from quillmere.search_tracking import SearchTracker
 from quillmere.submissions.prestoval import notify_submission_status
 
-WAITING = """
-SELECT DISTINCT submission_queue.eval_id, payload_json
-FROM submission_queue LEFT JOIN submissions ON submission_id = submission_queue.eval_id
-WHERE status IS NULL OR status = 'signal_is_validating'
+LAST_WORDS = {
+    *("signal_is_rejected", "signal_os_failed", "signal_useful", "signal_not_useful"),
+    *("paid", "rejected"),
+}
+QUESTIONS = """
+CREATE TABLE IF NOT EXISTS submission_questions (
+    eval_id TEXT PRIMARY KEY,
+    tries INTEGER NOT NULL,  -- since there was news
+    ask_again_at REAL  -- NULL when all is said
+)
 """
+OPEN = """
+FROM submission_queue LEFT JOIN submission_questions AS question USING (eval_id)
+WHERE (question.eval_id IS NULL OR ask_again_at IS NOT NULL)
+"""
+# Some at a time, so that whoever also delivers events comes to it.
+DUE = f"""
+SELECT eval_id, payload_json, COALESCE(tries, 0) AS tries {OPEN}
+AND COALESCE(ask_again_at, 0) <= ? ORDER BY ask_again_at LIMIT 100
+"""
+SAID = "SELECT status, payment_usdc, rejection_reason FROM submissions WHERE submission_id = ?"
 
 
-def submit_signals(data_dir: Path, request: Callable[[str, bytes], dict]) -> int:
-    """Asks once for each signal that the service has not decided on; returns how many are left.
+def submit_signals(data_dir: Path, service: Connection) -> int:
+    """Asks once for each signal that is due; returns how many the service has not decided on.
 
     It knows a signal by its id, so that one whose answer was lost can be sent again.
     """
-    with closing(sqlite3.connect(data_dir / TRACKER_FILE, timeout=30)) as record:
-        waiting = record.execute(WAITING).fetchall()
-    left = 0
-    for eval_id, payload_json in waiting:
+    tracker = SearchTracker(data_dir)
+    with tracker.transaction() as record:
+        record.execute(QUESTIONS)
+        due = record.execute(DUE, [time.time()]).fetchall()
+    for eval_id, payload_json, tries in due:
+        if service.is_resting("submit"):
+            break
         payload = json.loads(payload_json)
         signal = {name: value for name, value in payload.items() if not name.startswith("_")}
+        news, is_decided = False, False
         try:
-            answer = request("submit", json.dumps(signal).encode())
-            notify_submission_status(
-                eval_id,
-                answer["status"],
-                data_dir=str(data_dir),
-                payment=answer.get("payment"),
-                rejection_reason=answer.get("rejection_reason"),
-                require_tracker=True,
+            answer = service.request("submit", json.dumps(signal).encode())
+            news = take_over(tracker, eval_id, answer)
+            is_decided = not news and answer["status"] in LAST_WORDS
+        except (*NO_ANSWER, LookupError, TypeError):
+            pass  # no answer, or none that means anything
+        tries = 1 if news else tries + 1
+        ask_again_at = None if is_decided else time.time() + pause(tries)
+        with tracker.transaction() as record:
+            record.execute(
+                "INSERT OR REPLACE INTO submission_questions VALUES (?, ?, ?)",
+                [eval_id, tries, ask_again_at],
             )
-        except (OSError, HTTPException, ValueError, LookupError, TypeError):
-            left += 1  # no answer, or none that means anything
-            continue
-        left += answer["status"] == "signal_is_validating"
-    return left
+    with tracker.transaction() as record:
+        return record.execute(f"SELECT COUNT(*) {OPEN}").fetchone()[0]
+
+
+def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> bool:
+    """Returns whether it says something else than the one before."""
+    status, reason = answer["status"], answer.get("rejection_reason")
+    if not isinstance(reason, str | None):
+        raise TypeError("a reason is a text")
+    with tracker.transaction() as record:
+        before = record.execute(SAID, [eval_id]).fetchone()
+        # Or what this answer leaves out would stay as an altered one has put it.
+        record.execute("DELETE FROM submissions WHERE submission_id = ?", [eval_id])
+        notify_submission_status(
+            eval_id,
+            status,
+            tracker=tracker,
+            payment=answer.get("payment"),
+            rejection_reason=reason,
+            require_tracker=True,
+        )
+        return record.execute(SAID, [eval_id]).fetchone() != before

@@ -2,6 +2,10 @@
 
 It keeps nothing itself. All that it has to know stands in the Store, so that it can end at any
 moment, and the next one goes on.
+
+A rejection is believed only with a receipt that the service has signed. That an event was accepted
+carries no signature: only a connection that proves who the service is, as https does, protects
+against somebody who says so in its place.
 """
 
 import gzip
@@ -9,29 +13,30 @@ import json
 import logging
 import uuid
 from datetime import timedelta
-from http.client import HTTPException
-from urllib.request import urlopen
+
+from connection import NO_ANSWER, Connection, pause
 
 from quillmere.persistence import belvassor
 
-REQUEST_SECONDS = 30
 LEASE_SECONDS = 60  # outlasts a request
-RETRY_SECONDS = 0.05
+KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
 PATIENCE = 5  # polls until the service should know what it has taken
-# There is no answer, or one that says nothing: it may have been altered on its way.
-NO_ANSWER = (
-    OSError,
-    HTTPException,
-    ValueError,
-    TypeError,
-    AttributeError,
-    belvassor.RejectionTrustManifestError,
-)
+# What an answer that was altered on its way may lead to: it is none, either.
+NO_SENSE = (*NO_ANSWER, TypeError, AttributeError, belvassor.RejectionTrustManifestError)
 
 
 def encode(events):
     return b"\n".join(event.final_envelope_bytes for event in events)
+
+
+class KeylessResolver(belvassor.DeliveryStatusRangeResolver):
+    """For a service that has published no keys: only new ones bring back what is set aside. So an
+    answer that cannot be believed counts as none, and is asked for again.
+    """
+
+    def _quarantine_range(self, *part, **items):
+        raise belvassor.DeliveryStatusResolutionError("no key vouches for the answer")
 
 
 class Uploader:
@@ -39,14 +44,13 @@ class Uploader:
 
     def __init__(self, store, data_directory_id, service, clock):
         self.store = store
-        self.service = service
+        self.connection = Connection(service, clock)
         self.clock = clock
         # A new owner in each process: two with one id would renew each other's lease.
         self.holder = {"data_directory_id": data_directory_id, "owner_id": str(uuid.uuid4())}
         self.epoch = None
-        self.wallets = set()
         self.last_success = None
-        self.next_report = clock()
+        self.next_report = self.next_keys = clock()
         self.answer = None  # the last one about a part of a lane
         self.is_in_doubt = True  # something may have been set aside, also by the one before
         self.trust = belvassor.ReceiptTrustStore(repository=store)
@@ -61,13 +65,9 @@ class Uploader:
         )
 
     def request(self, path, body):
-        with urlopen(f"{self.service}/{path}", body, REQUEST_SECONDS) as response:
-            if response.status != 200:
-                raise HTTPException(response.status)
-            try:
-                return json.load(response)
-            except RecursionError as error:
-                raise ValueError("the answer is nested too deeply") from error
+        if self.holds_lease():
+            self.acquire_lease()  # anew, so that it outlasts the answer
+        return self.connection.request(path, body)
 
     def acquire_lease(self):
         self.epoch = belvassor.acquire_uploader_lease(
@@ -88,13 +88,18 @@ class Uploader:
             )
 
     def run_cycle(self):
-        self.update_trust()
-        lanes = belvassor.original_wallet_lanes(self.store)
-        self.wallets.update(lanes)
-        for wallet in lanes:
+        """All that is due has its turn, once."""
+        if self.clock() >= self.next_keys:
+            self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
+            self.update_trust()
+        wallets = belvassor.original_wallet_lanes(self.store)
+        for wallet in wallets:
             self.upload_all(wallet)
-        for wallet in self.wallets:
-            while batch := self.next_status_attempt(wallet):
+        now = self.time()  # what is put off comes later, however long the answers take
+        for wallet in wallets:
+            while not self.connection.is_resting("status") and (
+                batch := self.next_status_attempt(wallet, now)
+            ):
                 self.follow_up(batch)
         if self.clock() >= self.next_report:
             self.report()
@@ -106,7 +111,7 @@ class Uploader:
         try:
             self.take_over_manifests()
             self.have_rejections_attested()
-        except NO_ANSWER as error:
+        except NO_SENSE as error:
             logging.warning("no news of the service's keys: %r", error)
 
     def take_over_manifests(self):
@@ -118,21 +123,22 @@ class Uploader:
             self.is_in_doubt = False
 
     def have_rejections_attested(self):
-        """Those that a revoked key has signed."""
+        """Those that a revoked key has signed: some at a time, and none waits for another."""
         for proof in self.read(
             "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
-            " WHERE trust_state = 'quarantined'"
+            " WHERE trust_state = 'quarantined' ORDER BY RANDOM() LIMIT 100"
         ):
             receipt = json.loads(proof["canonical_proof_bytes"])["receipt"]
-            attestation = self.request("attestation", json.dumps(receipt).encode())
-            if attestation is None:
-                continue  # we do not know the newest keys yet
             try:
+                attestation = self.request("attestation", json.dumps(receipt).encode())
+                if attestation is None:
+                    continue  # we do not know the newest keys yet
                 self.trust.recover_compacted_rejection(
                     event_id=proof["event_id"], replacement_attestation=attestation
                 )
-            except belvassor.RejectionProofVerificationError as error:
-                logging.info("an attestation is not valid yet: %s", error)
+                self.next_keys = self.clock()  # there may be more
+            except (*NO_SENSE, belvassor.RejectionProofVerificationError) as error:
+                logging.info("an attestation is not valid yet: %r", error)
 
     def version(self):
         try:
@@ -157,13 +163,13 @@ class Uploader:
 
     # --- uploading ------------------------------------------------------------------
 
-    def claim(self, wallet, *, request_encoder=encode, **limits):
+    def claim(self, wallet, now=None, *, request_encoder=encode, **limits):
         return belvassor.claim_next_upload_batch(
             repository=self.store,
             **self.holder,
             lease_epoch=self.epoch,
             wallet_address=wallet,
-            now_utc=self.time(),
+            now_utc=now or self.time(),
             lease_expires_at_utc=self.time(LEASE_SECONDS),
             request_encoder=request_encoder,
             **{"max_events": self.max_events, **limits},
@@ -175,21 +181,20 @@ class Uploader:
         )
 
     def upload_all(self, wallet):
-        while (batch := self.claim(wallet)) and self.upload(batch):
-            pass
+        now = self.time()  # what is put off comes with the next call
+        while not self.connection.is_resting("upload") and (batch := self.claim(wallet, now)):
+            self.upload(batch)
 
     def upload(self, batch):
-        """Whether the service has answered."""
         body = gzip.compress(encode(batch.events), 1)
         self.mark_sending(batch, len(body))
         try:
             words = self.request("upload", body)
             self.finish_upload(batch, words)
-        except NO_ANSWER as error:
+        except NO_SENSE as error:
             self.finish_upload(batch, None, error_code=type(error).__name__)
-            return False
-        self.last_success = self.time()
-        return True
+        else:
+            self.last_success = self.time()
 
     def finish_upload(self, batch, words, **outcome):
         belvassor.finish_upload_attempt(
@@ -197,19 +202,19 @@ class Uploader:
             batch=batch,
             item_statuses=words,
             now_utc=self.time(),
-            retry_at_utc=self.time(RETRY_SECONDS),
+            retry_at_utc=self.time(pause(batch.attempt_count)),
             **outcome,
         )
 
     # --- following up ---------------------------------------------------------------
 
-    def next_status_attempt(self, wallet):
+    def next_status_attempt(self, wallet, now=None):
         return belvassor.pending_status_attempt(
             repository=self.store,
             **self.holder,
             lease_epoch=self.epoch,
             wallet_address=wallet,
-            now_utc=self.time(),
+            now_utc=now or self.time(),
         )
 
     def finish_status(self, batch, *, complete):
@@ -218,7 +223,7 @@ class Uploader:
             batch=batch,
             complete=complete,
             now_utc=self.time(),
-            retry_at_utc=None if complete else self.time(RETRY_SECONDS),
+            retry_at_utc=None if complete else self.time(pause(batch.attempt_count)),
         )
 
     def follow_up(self, batch):
@@ -228,6 +233,7 @@ class Uploader:
             return
         if result.blocked_reason == "security_quarantine":
             self.is_in_doubt = True
+            self.next_keys = self.clock()
         is_unknown = result.blocked_reason == "pending_or_gap" and not self.answer["items"]
         if is_unknown and batch.attempt_count > PATIENCE:
             # The service never took the event, whatever the answer to its upload was.
@@ -244,12 +250,13 @@ class Uploader:
         resolver = self.resolver(batch.wallet_address, batch.instance_id)
         try:
             return resolver.resolve(sequence_start=first, sequence_end=last)
-        except (OSError, HTTPException, ValueError, belvassor.DeliveryStatusResolutionError):
+        except (*NO_ANSWER, belvassor.DeliveryStatusResolutionError):
             return None  # no answer, or an earlier range is not through yet
 
     def resolver(self, wallet, instance):
         lane = {"wallet_address": wallet, "instance_id": instance}
-        return belvassor.DeliveryStatusRangeResolver(
+        resolver = belvassor.DeliveryStatusRangeResolver if self.version() else KeylessResolver
+        return resolver(
             repository=self.store,
             **lane,
             fetch_status=lambda **part: self.ask(lane | part),

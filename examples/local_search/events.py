@@ -2,21 +2,19 @@
 far as the contributor has agreed to that.
 
 The search writes its own record without waiting for the disk. What stands there and not yet in the
-store is taken over in one go: by the search now and then, and by whoever delivers.
+store is taken over piece by piece: by the search now and then, and by whoever delivers.
 """
 
-import fcntl
 import json
-import os
 import secrets
 import sqlite3
-from collections.abc import Iterator
-from contextlib import closing, contextmanager
+from contextlib import AbstractContextManager, closing
 from importlib import metadata
 from pathlib import Path
 from types import SimpleNamespace
 from uuid import uuid4
 
+from quillmere import private_files
 from quillmere.persistence import doskavel
 from quillmere.persistence.contributor_event_consent import (
     ContributorEventConsent,
@@ -37,8 +35,10 @@ CONSENT = {
     "effective_at_utc": "2000-01-01T00:00:00Z",
 }
 BATCH_SIZE = 100
+BATCHES = 3  # in one go: a search that captures after each batch of graphs still catches up
 
-# What the search has on record, under the names that the store has for it.
+# What the search has on record, under the names that the store has for it. Of an error only the kind
+# leaves the record: its text may name a file, a customer or a key.
 _UNCAPTURED = """
 SELECT evaluations.rowid AS record_row,
     evaluations.eval_id AS contributor_source_id,
@@ -64,7 +64,7 @@ SELECT evaluations.rowid AS record_row,
     elapsed_seconds AS expression_elapsed_seconds,
     rejection_reason,
     failure_reason,
-    failure_detail_json AS failure_detail
+    CASE failure_category WHEN 'expected_rejection' THEN failure_detail_json END AS failure_detail
 FROM evaluations LEFT JOIN simulation_attempts USING (attempt_id)
 WHERE evaluations.rowid > (SELECT COALESCE(MAX(last_row), 0) FROM captured_evaluations)
 ORDER BY evaluations.rowid LIMIT ?
@@ -79,8 +79,8 @@ def agree(data_dir: Path) -> ContributorEventConsentGate:
         return _consent(data_dir)
 
 
-def capture_evaluations(data_dir: Path) -> None:
-    """Returns when everything on record is in the store, durably.
+def capture_evaluations(data_dir: Path) -> bool:
+    """Takes the next ones on record into the store, durably; returns whether there may be more.
 
     Without consent there are no events. Those that are missing when the contributor first agrees are
     made from the store's own rows. That is done once: whoever takes their consent back after it
@@ -91,35 +91,31 @@ def capture_evaluations(data_dir: Path) -> None:
         with tracker.transaction() as record:
             record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
         if not (rows := _uncaptured(tracker)):
-            return
+            return False
         gate = _consent(data_dir)
         owner = _owner(data_dir)
         with closing(Store(data_dir)) as store:
             if gate is None and _is_replayed(store):
-                return
-            while rows:
+                return False
+            for _ in range(BATCHES):
                 _capture(store, gate, owner, rows)
                 with tracker.transaction() as record:
                     record.execute("DELETE FROM captured_evaluations")
                     record.execute(
                         "INSERT INTO captured_evaluations VALUES (?)", [rows[-1]["record_row"]]
                     )
-                rows = _uncaptured(tracker)
+                if not (rows := _uncaptured(tracker)):
+                    return False
+    return True
 
 
-@contextmanager
-def _alone(data_dir: Path) -> Iterator[None]:
+def _alone(data_dir: Path) -> AbstractContextManager[None]:
     """Nobody else captures or agrees meanwhile."""
-    with open(data_dir / "capture.lock", "w") as file:
-        fcntl.flock(file, fcntl.LOCK_EX)
-        yield
+    return private_files.locked(data_dir / "capture.lock")
 
 
 def _write(file: Path, value: dict) -> None:
-    """All of it or nothing."""
-    draft = file.with_suffix(".new")
-    draft.write_text(json.dumps(value, indent=2) + "\n")
-    os.replace(draft, file)
+    private_files.write(file, json.dumps(value, indent=2) + "\n")
 
 
 def _consent(data_dir: Path) -> ContributorEventConsentGate | None:

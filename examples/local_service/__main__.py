@@ -17,7 +17,7 @@ from quillmere.persistence import ambrecott
 from quillmere.search_tracking import TRACKER_FILE
 
 from .delivery import deliver
-from .report import print_report
+from .report import Report
 from .service import ContributorService
 
 
@@ -36,6 +36,7 @@ def main() -> int:
         print(f"  {CONSENT['agreed_to']}")
     line = LiveLine()
     try:
+        report = Report(data_dir)
         # Each month it signs with another key.
         service = ContributorService(data_dir / "service.sqlite3", time.strftime("%Y-%m"))
         # The package is built with the key that vouches for the keys of the real service.
@@ -43,7 +44,7 @@ def main() -> int:
         with closing(service):
             is_done = deliver(data_dir, service.address, stop, line.show)
         line.show("")
-        is_sound = print_report(data_dir)
+        is_sound = report.print()
     except (OSError, RuntimeError, ValueError, sqlite3.Error) as error:
         line.show("")
         print(f"The delivery ended early: {error}", file=sys.stderr)

@@ -1,12 +1,12 @@
 """Brings to the service what the searches of a data directory have left."""
 
-import fcntl
 import threading
 from collections.abc import Callable
 from contextlib import closing
 from datetime import UTC, datetime
 from pathlib import Path
 
+from connection import Connection
 from local_search.backtester import Backtester
 from local_search.events import agree, capture_evaluations
 from local_search.genetic_search import GATES
@@ -16,6 +16,7 @@ from local_search.recording import RecordingContext
 from submitter import submit_signals
 from uploader import Uploader
 
+from quillmere import private_files
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
 
@@ -24,6 +25,12 @@ LEFT = """
 SELECT (SELECT COUNT(*) FROM contributor_events)
     + (SELECT COUNT(*) FROM contributor_upload_attempts WHERE state = 'status_polling')
     + (SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined') AS count
+"""
+LEFT_TO_REPLAY = """
+SELECT COUNT(*) FROM signal_evaluations WHERE contributor_source_id > (
+    SELECT COALESCE(MAX(last_source_sort_key), '') FROM contributor_backfill_checkpoints
+    WHERE source_family = 'signal_evaluations'
+)
 """
 
 
@@ -34,40 +41,56 @@ def deliver(
 
     It may also be killed: the next one goes on.
     """
-    with open(data_dir / "delivery.lock", "w") as lock:
-        try:
-            fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
-        except BlockingIOError:
-            raise RuntimeError("another delivery is under way") from None
-        consent_gate = agree(data_dir)
-        any_market = make_market(1, days=1, assets=1)  # nothing is evaluated
-        settle(RecordingContext(Backtester(any_market, thresholds=GATES), data_dir))
-        capture_evaluations(data_dir)
-        with closing(Store(data_dir)) as store:
-            # What was evaluated before the contributor agreed. Nothing may be uploaded before that
-            # is through: an event that is delivered and forgotten would be made once more.
-            earlier = 0
-            for runner in build_default_contributor_backfill_runners(
-                repository=store, consent_gate=consent_gate
-            ):
-                while not stop.is_set() and not (batch := runner.run_batch()).completed:
-                    earlier += batch.captured
-                    show(f"{earlier:,} events made of earlier searches")
-            uploader = Uploader(store, "local", service, lambda: datetime.now(UTC))
-            uploader.max_events = 100
-            uploader.end_former_lease()
-            while not stop.is_set():
-                signals = submit_signals(data_dir, uploader.request)
-                uploader.acquire_lease()
-                try:
-                    uploader.run_cycle()
-                except RuntimeError:
-                    if uploader.holds_lease():
-                        raise
-                    continue  # this machine was asleep
-                ((events,),) = uploader.read(LEFT)
-                if not signals and not events:
-                    return True
-                show(f"{signals:,} signals and {events:,} events wait for an answer")
-                stop.wait(PAUSE_SECONDS)
+    try:
+        with private_files.locked(data_dir / "delivery.lock", wait=False):
+            return _deliver(data_dir, service, stop, show)
+    except BlockingIOError:
+        raise RuntimeError("another delivery is under way") from None
+
+
+def _deliver(
+    data_dir: Path, service: str, stop: threading.Event, show: Callable[[str], None]
+) -> bool:
+    def now() -> datetime:
+        return datetime.now(UTC)
+
+    way_of_signals = Connection(service, now)
+
+    def ask_about_signals() -> int:
+        return submit_signals(data_dir, way_of_signals)
+
+    consent_gate = agree(data_dir)
+    any_market = make_market(1, days=1, assets=1)  # nothing is evaluated
+    settle(RecordingContext(Backtester(any_market, thresholds=GATES), data_dir))
+    ask_about_signals()  # they earn something, and what follows may take long
+    while not stop.is_set() and capture_evaluations(data_dir):
+        show("the latest evaluations become events")
+        ask_about_signals()
+    with closing(Store(data_dir)) as store:
+        uploader = Uploader(store, "local", service, now)
+        uploader.max_events = 100
+        # What was evaluated before the contributor agreed. Nothing may be uploaded before that is
+        # through: an event that is delivered and forgotten would be made once more.
+        for runner in build_default_contributor_backfill_runners(
+            repository=store, consent_gate=consent_gate
+        ):
+            while not stop.is_set() and not runner.run_batch().completed:
+                ((left,),) = uploader.read(LEFT_TO_REPLAY)
+                show(f"{left:,} earlier evaluations are still to become events")
+                ask_about_signals()
+        uploader.end_former_lease()
+        while not stop.is_set():
+            signals = ask_about_signals()
+            uploader.acquire_lease()
+            try:
+                uploader.run_cycle()
+            except RuntimeError:
+                if uploader.holds_lease():
+                    raise
+                continue  # this machine was asleep
+            ((events,),) = uploader.read(LEFT)
+            if not signals and not events:
+                return True
+            show(f"{signals:,} signals and {events:,} events wait for an answer")
+            stop.wait(PAUSE_SECONDS)
     return False

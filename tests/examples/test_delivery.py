@@ -5,18 +5,28 @@ import os
 import random
 import signal
 import socket
+import threading
 import time
-from contextlib import closing
+from contextlib import closing, suppress
 
 import pytest
 import run_service
+from attempts import create
 from checkpoint_chain import find_faults
+from local_search.backtester import Backtester
+from local_search.market import make_market
+from local_search.recording import RecordingContext
+from local_service.delivery import deliver
+from local_service.report import Report
 from processes import programs
 from search_record import rows
 
+from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
-from quillmere.persistence.store import STORE_FILE
+from quillmere.persistence.store import STORE_FILE, Store
+from quillmere.search_templates import genetic
+from quillmere.submissions.prestoval import notify_submission_status
 
 ATTACK_SECONDS = float(os.environ.get("ATTACK_SECONDS", 15))
 
@@ -67,6 +77,7 @@ def confirmed_ids(data_dir):
 
 @pytest.mark.whole_search
 def test_a_user_searches_and_delivers_twice(tmp_path, start):
+    delivered = submitted = 0
     for number in (1, 2):
         search = start("-m", "local_search", "--workers", 2, "--graphs", 60, "--data-dir", tmp_path)
         assert search.wait(300) == 0
@@ -75,8 +86,68 @@ def test_a_user_searches_and_delivers_twice(tmp_path, start):
         assert (delivery.returncode, errors) == (0, "")
         ((evaluated,),) = rows(tmp_path, "SELECT COUNT(*) FROM evaluations")
         assert evaluated >= 60 * number
-        assert f"\n{evaluated} events delivered: " in shown
-        assert shown.endswith(" checkpoints is sound.\nNothing waits.\n")
+        assert f"\n{evaluated - delivered} events delivered: " in shown
+        passed = rows(tmp_path, "SELECT eval_id FROM evaluations WHERE passed")
+        shown_now = {eval_id for (eval_id,) in passed if f"  {eval_id}  " in shown}
+        assert f"{len(passed) - submitted} signals submitted" in shown
+        assert len(shown_now) == min(len(passed) - submitted, 10)
+        assert shown.endswith("The chain of checkpoints is sound.\nNothing waits.\n")
+        delivered, submitted = evaluated, len(passed)
+
+
+def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch):
+    backtester = Backtester(make_market(1, days=1, assets=5), thresholds={"turnover_max": 2.0})
+    context = RecordingContext(backtester, tmp_path)
+    graph = {"type": "feature", "node": "volume", "children": []}
+    genetic._submit_submittable_candidates(
+        context, genetic._evaluate_candidate_batch(context, [graph])
+    )
+    events = []
+    submit = service.submit
+
+    def watched(body):
+        events.extend(rows(tmp_path, "SELECT COUNT(*) FROM contributor_events", STORE_FILE))
+        return submit(body)
+
+    service.submit = watched
+    with closing(Store(tmp_path)):
+        pass
+    root_key = service.signing.root_text
+    monkeypatch.setattr(ambrecott, "RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL", root_key)
+    assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
+    assert events[0] == (0,)
+    assert len(service.held) == 1
+
+
+def test_no_answer_steers_the_terminal(tmp_path, capsys):
+    RecordingContext(Backtester(make_market(1, days=1, assets=1)), tmp_path)._insert(
+        "evaluations", eval_id="signal", graph_json='{"type": "feature", "node": "a"}', passed=True
+    )
+    report = Report(tmp_path)
+    notify_submission_status(
+        "signal", "signal_is_rejected", data_dir=str(tmp_path), rejection_reason="\x1b[2Jgone"
+    )
+    assert report.print()
+    assert r"1 refused (\x1b[2Jgone)" in capsys.readouterr().out
+
+
+@pytest.mark.parametrize(
+    "name",
+    "worker.lock searches.lock capture.lock delivery.lock consent.new identity.new".split(),
+)
+def test_links_in_a_data_directory_lead_nowhere(tmp_path, service, name):
+    """It may come from somebody else."""
+    treasure = tmp_path / "treasure"
+    treasure.write_text("of the contributor")
+    data_dir = tmp_path / "data"
+    data_dir.mkdir()
+    (data_dir / name).symlink_to(treasure)
+    with suppress(OSError):
+        context = RecordingContext(Backtester(make_market(1, days=1, assets=5)), data_dir)
+        create(context._tracker)
+    with suppress(OSError):
+        deliver(data_dir, service.address, threading.Event(), lambda text: None)
+    assert treasure.read_text() == "of the contributor"
 
 
 @pytest.mark.whole_search

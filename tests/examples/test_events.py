@@ -4,6 +4,7 @@ import threading
 from contextlib import closing
 
 import pytest
+import search_record
 from contributor_store import rows, write
 from local_search import genetic_search
 from local_search.backtester import Backtester
@@ -14,6 +15,13 @@ from local_search.recording import RecordingContext
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
 from quillmere.search_templates import genetic
+
+
+class FailingBacktester(Backtester):
+    def run_backtest(self, graph):
+        if graph["node"] == "close":
+            raise KeyError("/home/anna/key of a customer")
+        return super().run_backtest(graph)
 
 
 def evaluate(context, *features):
@@ -76,3 +84,39 @@ def test_each_evaluation_becomes_one_event(tmp_path):
         agree(tmp_path)
         capture_evaluations(tmp_path)
         assert len(sources()) == 2
+
+
+def test_the_text_of_an_error_stays_on_this_machine(tmp_path):
+    context = RecordingContext(
+        FailingBacktester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0}),
+        tmp_path,
+    )
+    agree(tmp_path)
+    evaluate(context, "close", "volume")
+    capture_evaluations(tmp_path)
+    details = "SELECT failure_detail_json FROM simulation_attempts ORDER BY ordinal"
+    assert "anna" in search_record.rows(tmp_path, details)[0][0]
+    with closing(Store(tmp_path)) as store:
+        envelopes = [
+            envelope
+            for (envelope,) in rows(
+                store, "SELECT final_envelope_bytes FROM contributor_events ORDER BY 1"
+            )
+        ]
+    assert len(envelopes) == 2
+    assert b"evaluate_exception" in b"".join(envelopes)
+    assert b"anna" not in b"".join(envelopes)
+
+
+def test_a_search_captures_a_piece_at_a_time(tmp_path, monkeypatch):
+    monkeypatch.setattr("local_search.events.BATCH_SIZE", 1)
+    context = RecordingContext(
+        Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0}), tmp_path
+    )
+    evaluate(context, "volume", "close", "money", "return", "high")
+    assert capture_evaluations(tmp_path)
+    with closing(Store(tmp_path)) as store:
+        captured = "SELECT COUNT(*) FROM signal_evaluations"
+        assert rows(store, captured) == [(3,)]
+        assert not capture_evaluations(tmp_path)
+        assert rows(store, captured) == [(5,)]

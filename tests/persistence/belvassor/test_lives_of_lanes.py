@@ -26,7 +26,8 @@ class Life(Uploader):
     """
 
     def __init__(self, store, service, clock, seed):
-        super().__init__(store, "directory", service, clock)
+        super().__init__(store, "directory", service.address, clock)
+        self.service = service
         self.instance = f"life-{seed}"
         self.random = random.Random(seed)
         self.events = 0
@@ -127,6 +128,7 @@ class Life(Uploader):
         for _ in range(30):
             if self.is_through():
                 break
+            self.clock.seconds += 300  # also what was put off again and again is due
             self.cycle()
 
 

@@ -1,0 +1,71 @@
+"""The way to the service, for the uploader and the submitter: a request, and an answer to it.
+
+Whatever answers may be slow, broken or somebody else. So an answer has a size and a time, and a path
+that gave none is left alone for a while, longer each time.
+"""
+
+import json
+import socket
+from collections.abc import Callable
+from contextlib import closing, suppress
+from datetime import datetime, timedelta
+from http.client import HTTPConnection, HTTPException, HTTPSConnection
+from threading import Timer
+from typing import Any
+from urllib.parse import urlsplit
+
+REQUEST_SECONDS = 30
+LONGEST_ANSWER = 2**24  # bytes
+NO_ANSWER = (OSError, HTTPException, ValueError, RecursionError)  # the last: nested without end
+
+
+def pause(tries: int) -> float:
+    """Seconds until the next one, after so many in vain: a moment at first, in the end minutes."""
+    return 0.05 * 2 ** min(tries - 1, 13)
+
+
+class Connection:
+    def __init__(self, address: str, clock: Callable[[], datetime]):
+        self.address = address
+        self.clock = clock
+        self.silence = {}  # by path: the requests without an answer, and when to try again
+
+    def is_resting(self, path: str) -> bool:
+        return path in self.silence and self.clock() < self.silence[path][1]
+
+    def request(self, path: str, body: bytes) -> Any:
+        """The answer, or one of the errors of NO_ANSWER."""
+        try:
+            answer = self._ask(path, body)
+        except NO_ANSWER:
+            tries = self.silence.get(path, (0, None))[0] + 1
+            # Half of what the thing itself has to wait, so that first another one is tried.
+            self.silence[path] = tries, self.clock() + timedelta(seconds=pause(tries) / 2)
+            raise
+        self.silence.pop(path, None)
+        return answer
+
+    def _ask(self, path: str, body: bytes) -> Any:
+        address = urlsplit(self.address)
+        kind = HTTPSConnection if address.scheme == "https" else HTTPConnection
+        with closing(kind(address.netloc, timeout=REQUEST_SECONDS)) as connection:
+            connection.connect()
+            # The time-out begins anew with each byte that comes.
+            end = Timer(REQUEST_SECONDS, _hang_up, [connection.sock])
+            end.start()
+            try:
+                connection.request("POST", f"{address.path}/{path}", body)
+                with connection.getresponse() as response:
+                    if response.status != 200:  # also when it sends us elsewhere
+                        raise HTTPException(f"the service answers {response.status}")
+                    answer = response.read(LONGEST_ANSWER + 1)
+            finally:
+                end.cancel()
+        if len(answer) > LONGEST_ANSWER:
+            raise ValueError("the answer is too long")
+        return json.loads(answer)
+
+
+def _hang_up(connection: socket.socket) -> None:
+    with suppress(OSError):  # it has just ended
+        connection.shutdown(socket.SHUT_RDWR)

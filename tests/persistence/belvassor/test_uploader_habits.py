@@ -1,0 +1,136 @@
+"""What whoever builds an uploader of their own takes over from the example."""
+
+import socket
+
+import pytest
+from contributor_store import capture, event, rows
+
+CONFIRMED = (
+    "SELECT instance_id, confirmed_sequence FROM contributor_compaction_watermarks ORDER BY 1"
+)
+ATTEMPTS = "SELECT COUNT(*) FROM contributor_upload_attempts"
+
+
+@pytest.fixture
+def polls(uploader, monkeypatch):
+    """The instances that the uploader has asked about; it fails when it goes on without end."""
+    polls = []
+    follow_up = uploader.follow_up
+
+    def watched(batch):
+        polls.append(batch.instance_id)
+        assert len(polls) < 50
+        follow_up(batch)
+
+    monkeypatch.setattr(uploader, "follow_up", watched)
+    return polls
+
+
+def test_an_undecided_instance_holds_up_no_other(uploader, store, service, clock, polls):
+    uploader.max_events = 1
+    undecided = range(1, 4)
+    service.is_settled = lambda sequence: sequence not in undecided
+    capture(store, *(event(number, instance="a") for number in undecided))
+    uploader.run_cycle()
+    service.is_settled = lambda sequence: polls[-1] == "b"
+    say = service.status
+
+    def say_slowly(body):
+        clock.seconds += 25
+        return say(body)
+
+    service.status = say_slowly
+    capture(store, event(1, instance="b"))
+    clock.seconds += 1
+    uploader.acquire_lease()
+    uploader.run_cycle()
+    assert polls[3:] == ["a", "a", "a", "b"]
+    assert rows(store, CONFIRMED) == [("b", 1)]
+
+
+def test_a_service_that_is_away_is_asked_less_and_less(uploader, store, service, clock):
+    capture(store, *map(event, range(100)))
+    address = uploader.connection.address
+    with socket.create_server(("127.0.0.1", 0)) as closed:
+        uploader.connection.address = f"http://127.0.0.1:{closed.getsockname()[1]}"
+    for _ in range(500):
+        clock.seconds += 7
+        uploader.acquire_lease()
+        uploader.run_cycle()
+    assert rows(store, ATTEMPTS)[0][0] < 30
+
+    uploader.connection.address = address
+    for _ in range(3):
+        clock.seconds += 250
+        uploader.acquire_lease()
+        uploader.run_cycle()
+    assert rows(store, CONFIRMED) == [("one", 100)]
+
+
+def test_a_batch_that_the_service_cannot_take_holds_up_no_other(uploader, store, service, clock):
+    def refuse_the_first(envelopes):
+        if b'"instance_sequence":1,' in envelopes[0]:
+            raise ValueError
+        return ["durably_queued"] * len(envelopes)
+
+    service.take = refuse_the_first
+    uploader.max_events = 1
+    capture(store, *map(event, range(5)))
+    for _ in range(10):
+        clock.seconds += 1
+        uploader.run_cycle()
+    assert {sequence for *_, sequence in service.held} == {2, 3, 4, 5}
+
+
+def forged_rejection(answer):
+    proof = {"receipt": {}, "replacement_attestation": None}
+    for item in answer["items"]:
+        del item["canonical_generation"]
+        item |= {
+            "delivery_status": "signed_rejected",
+            "rejection_receipt_id": "r",
+            "rejection_proof": proof,
+        }
+    return answer
+
+
+@pytest.mark.parametrize("alter", [lambda answer: {}, forged_rejection])
+def test_an_altered_answer_of_a_service_without_keys(uploader, store, service, clock, alter):
+    """What was set aside would come back with new keys only."""
+    service.manifests = lambda body: []
+    answers = [alter]
+    say = service.status
+    service.status = lambda body: (answers.pop() if answers else dict)(say(body))
+    capture(store, event(1))
+    for _ in range(3):
+        uploader.run_cycle()
+        clock.seconds += 1
+    assert answers == [] and rows(store, "SELECT * FROM contributor_events") == []
+
+
+def test_an_attestation_without_sense_holds_up_no_other(uploader, store, service, clock):
+    service.signing.set_key("a")
+    service.signing.publish()
+    service.rejecting_key = lambda sequence: "a"
+    capture(store, *map(event, range(5)))
+    uploader.run_cycle()
+    service.signing.set_key("a", "revoked")
+    service.signing.set_key("b")
+    service.signing.publish()
+    deep = []
+    for _ in range(1500):
+        deep = [deep]
+    attest = service.attestation
+    asked = []
+
+    def attest_all_but_the_first(body):
+        asked.append(body)
+        return {"more": deep} if body == asked[0] else attest(body)
+
+    service.attestation = attest_all_but_the_first
+    for _ in range(3):
+        clock.seconds += 10
+        uploader.acquire_lease()
+        uploader.run_cycle()
+    states = "SELECT trust_state FROM contributor_rejection_proofs ORDER BY 1"
+    assert rows(store, states) == [("quarantined",)] + [("verified",)] * 4
