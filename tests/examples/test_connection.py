@@ -20,34 +20,50 @@ def drip(text):
         yield bytes([byte])
 
 
+def serve(listener, answer):
+    with suppress(OSError):  # it is closed
+        while True:
+            peer, _ = listener.accept()
+            with peer, suppress(ConnectionError):
+                request = b""
+                while not request.endswith(b"\r\n\r\n0") and not request.startswith(b"GET"):
+                    request += peer.recv(1000)
+                for part in answer if b"/manifests" in request else [HEAD, b"{}"]:
+                    peer.sendall(part)
+
+
+@pytest.fixture
+def ask(monkeypatch):
+    """Asks for the manifests, and gets an answer in the given parts."""
+    monkeypatch.setattr(connection, "REQUEST_SECONDS", 0.5)
+    monkeypatch.setattr(connection, "LONGEST_ANSWER", 10**6)
+    with socket.create_server(("127.0.0.1", 0)) as listener:
+
+        def ask(answer):
+            threading.Thread(target=serve, args=[listener, answer]).start()
+            address = f"http://127.0.0.1:{listener.getsockname()[1]}"
+            asked = connection.Connection(address, lambda: datetime.now(UTC))
+            return asked.request("manifests", b"0")
+
+        yield ask
+        listener.shutdown(socket.SHUT_RDWR)
+
+
+def test_an_answer(ask):
+    assert ask([HEAD, b'{"a": ', b"1}"]) == {"a": 1}
+
+
 @pytest.mark.parametrize(
     "answer",
     [
-        lambda elsewhere: [f"HTTP/1.0 302 Found\r\nLocation: {elsewhere}\r\n\r\n".encode()],
-        lambda elsewhere: drip(HEAD + b"{}"),
-        lambda elsewhere: [HEAD, *drip(b" " * 20), b"{}"],
-        lambda elsewhere: itertools.chain([HEAD], itertools.repeat(b" " * 1000, 10**4), [b"{}"]),
-        lambda elsewhere: [HEAD, b"[" * 10**5 + b"]" * 10**5],
+        [b"HTTP/1.0 302 Found\r\nLocation: /elsewhere\r\n\r\n"],
+        drip(HEAD + b"{}"),
+        itertools.chain([HEAD], drip(b" " * 20 + b"{}")),
+        itertools.chain([HEAD], itertools.repeat(b" " * 1000, 10**4), [b"{}"]),
+        [HEAD, b"[" * 10**5 + b"]" * 10**5],
     ],
+    ids="redirected slow-head slow-body long deep".split(),
 )
-def test_what_is_no_answer(monkeypatch, service, answer):
-    monkeypatch.setattr(connection, "REQUEST_SECONDS", 0.5)
-    monkeypatch.setattr(connection, "LONGEST_ANSWER", 10**6)
-
-    def serve(listener):
-        with suppress(OSError):
-            peer, _ = listener.accept()
-            with peer:
-                peer.recv(1000)
-                for part in answer(f"{service.address}/manifests"):
-                    peer.sendall(part)
-
-    with socket.create_server(("127.0.0.1", 0)) as listener:
-        thread = threading.Thread(target=serve, args=[listener])
-        thread.start()
-        asked = connection.Connection(
-            f"http://127.0.0.1:{listener.getsockname()[1]}", lambda: datetime.now(UTC)
-        )
-        with pytest.raises(connection.NO_ANSWER):
-            asked.request("manifests", b"0")
-        thread.join()
+def test_what_is_no_answer(ask, answer):
+    with pytest.raises(connection.NO_ANSWER):
+        ask(answer)

@@ -28,6 +28,7 @@ from quillmere.persistence.store import STORE_FILE, Store
 from quillmere.search_templates import genetic
 from quillmere.submissions.prestoval import notify_submission_status
 
+GRAPH = '{"type": "feature", "node": "volume"}'
 ATTACK_SECONDS = float(os.environ.get("ATTACK_SECONDS", 15))
 
 
@@ -121,7 +122,7 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
 
 def test_no_answer_steers_the_terminal(tmp_path, capsys):
     RecordingContext(Backtester(make_market(1, days=1, assets=1)), tmp_path)._insert(
-        "evaluations", eval_id="signal", graph_json='{"type": "feature", "node": "a"}', passed=True
+        "evaluations", eval_id="signal", graph_json=GRAPH, passed=True
     )
     report = Report(tmp_path)
     notify_submission_status(
@@ -145,6 +146,7 @@ def test_links_in_a_data_directory_lead_nowhere(tmp_path, service, name):
     with suppress(OSError):
         context = RecordingContext(Backtester(make_market(1, days=1, assets=5)), data_dir)
         create(context._tracker)
+        context._insert("evaluations", eval_id="signal", graph_json=GRAPH, passed=False)
     with suppress(OSError):
         deliver(data_dir, service.address, threading.Event(), lambda text: None)
     assert treasure.read_text() == "of the contributor"

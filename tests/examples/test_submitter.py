@@ -20,9 +20,6 @@ def status(kind, **evidence):
 
 
 USEFUL = status("useful", payment={"usdc": 0.25})
-DEEP = []
-for _ in range(1500):
-    DEEP = [DEEP]
 
 
 @pytest.mark.parametrize(
@@ -39,7 +36,7 @@ for _ in range(1500):
         [status("is_rejected", rejection_reason="somebody says so")],
         [status("is_rejected", rejection_reason={"a": 1})],
         [status("is_rejected", rejection_reason=10**400)],
-        [status("is_rejected", rejection_reason=DEEP), status([]), DEEP, [], None, 1, "signal"],
+        [status("is_rejected", rejection_reason=[]), status([]), [], None, 1, "signal"],
     ],
 )
 def test_a_later_answer_corrects_an_earlier_one(tmp_path, service, answers):

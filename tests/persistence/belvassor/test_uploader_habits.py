@@ -1,5 +1,6 @@
 """What whoever builds an uploader of their own takes over from the example."""
 
+import json
 import socket
 
 import pytest
@@ -108,7 +109,9 @@ def test_an_altered_answer_of_a_service_without_keys(uploader, store, service, c
     assert answers == [] and rows(store, "SELECT * FROM contributor_events") == []
 
 
-def test_an_attestation_without_sense_holds_up_no_other(uploader, store, service, clock):
+def test_an_attestation_without_sense_holds_up_no_other(
+    uploader, store, service, clock, monkeypatch
+):
     service.signing.set_key("a")
     service.signing.publish()
     service.rejecting_key = lambda sequence: "a"
@@ -117,17 +120,17 @@ def test_an_attestation_without_sense_holds_up_no_other(uploader, store, service
     service.signing.set_key("a", "revoked")
     service.signing.set_key("b")
     service.signing.publish()
-    deep = []
-    for _ in range(1500):
-        deep = [deep]
-    attest = service.attestation
+    request = uploader.request
     asked = []
 
-    def attest_all_but_the_first(body):
-        asked.append(body)
-        return {"more": deep} if body == asked[0] else attest(body)
+    def request_with_one_deep_attestation(path, body):
+        if path == "attestation":
+            asked.append(body)
+            if body == asked[0]:
+                return json.loads('{"more": ' + "[" * 1200 + "]" * 1200 + "}")
+        return request(path, body)
 
-    service.attestation = attest_all_but_the_first
+    monkeypatch.setattr(uploader, "request", request_with_one_deep_attestation)
     for _ in range(3):
         clock.seconds += 10
         uploader.acquire_lease()
