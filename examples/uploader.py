@@ -89,7 +89,7 @@ class Uploader:
 
     def run_cycle(self):
         """All that is due has its turn, once."""
-        if self.clock() >= self.next_keys:
+        if self.clock() >= self.next_keys and not self.connection.is_resting("manifests"):
             self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
             self.update_trust()
         wallets = belvassor.original_wallet_lanes(self.store)
@@ -112,6 +112,7 @@ class Uploader:
             self.take_over_manifests()
             self.have_rejections_attested()
         except NO_SENSE as error:
+            self.next_keys = self.clock()
             logging.warning("no news of the service's keys: %r", error)
 
     def take_over_manifests(self):
@@ -128,6 +129,8 @@ class Uploader:
             "SELECT event_id, canonical_proof_bytes FROM contributor_rejection_proofs"
             " WHERE trust_state = 'quarantined' ORDER BY RANDOM() LIMIT 100"
         ):
+            if self.connection.is_resting("attestation"):
+                break
             receipt = json.loads(proof["canonical_proof_bytes"])["receipt"]
             try:
                 attestation = self.request("attestation", json.dumps(receipt).encode())

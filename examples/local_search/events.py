@@ -79,8 +79,8 @@ def agree(data_dir: Path) -> ContributorEventConsentGate:
         return _consent(data_dir)
 
 
-def capture_evaluations(data_dir: Path) -> bool:
-    """Takes the next ones on record into the store, durably; returns whether there may be more.
+def capture_evaluations(data_dir: Path) -> int:
+    """Takes the next ones on record into the store, durably; returns how many are left.
 
     Without consent there are no events. Those that are missing when the contributor first agrees are
     made from the store's own rows. That is done once: whoever takes their consent back after it
@@ -91,22 +91,23 @@ def capture_evaluations(data_dir: Path) -> bool:
         with tracker.transaction() as record:
             record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
         if not (rows := _uncaptured(tracker)):
-            return False
+            return 0
         gate = _consent(data_dir)
         owner = _owner(data_dir)
         with closing(Store(data_dir)) as store:
             if gate is None and _is_replayed(store):
-                return False
+                return 0
             for _ in range(BATCHES):
                 _capture(store, gate, owner, rows)
+                last = [rows[-1]["record_row"]]
                 with tracker.transaction() as record:
                     record.execute("DELETE FROM captured_evaluations")
-                    record.execute(
-                        "INSERT INTO captured_evaluations VALUES (?)", [rows[-1]["record_row"]]
-                    )
+                    record.execute("INSERT INTO captured_evaluations VALUES (?)", last)
                 if not (rows := _uncaptured(tracker)):
-                    return False
-    return True
+                    return 0
+        with tracker.transaction() as record:
+            left = record.execute("SELECT COUNT(*) FROM evaluations WHERE rowid > ?", last)
+            return left.fetchone()[0]
 
 
 def _alone(data_dir: Path) -> AbstractContextManager[None]:

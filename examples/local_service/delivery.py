@@ -63,8 +63,8 @@ def _deliver(
     any_market = make_market(1, days=1, assets=1)  # nothing is evaluated
     settle(RecordingContext(Backtester(any_market, thresholds=GATES), data_dir))
     ask_about_signals()  # they earn something, and what follows may take long
-    while not stop.is_set() and capture_evaluations(data_dir):
-        show("the latest evaluations become events")
+    while not stop.is_set() and (left := capture_evaluations(data_dir)):
+        show(f"{left:,} evaluations are still to be taken over")
         ask_about_signals()
     with closing(Store(data_dir)) as store:
         uploader = Uploader(store, "local", service, now)
