@@ -14,7 +14,7 @@ from quillmere.search_tracking import TRACKER_FILE, SearchTracker
         (None, [], 0o700),
         (0o755, [], 0o700),
         (0o755, [TRACKER_FILE, f"{TRACKER_FILE}-journal", "capture.lock", "consent.json"], 0o700),
-        (0o755, [".profile"], 0o755),  # a home
+        (0o755, [".profile", TRACKER_FILE], 0o755),  # a home
         (0o1777, [], 0o1777),  # a place for everybody's temporary files
     ],
 )
@@ -31,5 +31,4 @@ def test_others_keep_out_of_a_data_directory(tmp_path, mode, others, expected):
     finally:
         os.umask(before)
     assert stat.S_IMODE(folder.stat().st_mode) == expected
-    if TRACKER_FILE not in others:
-        assert stat.S_IMODE((folder / TRACKER_FILE).stat().st_mode) == 0o600
+    assert stat.S_IMODE((folder / TRACKER_FILE).stat().st_mode) == 0o600

@@ -8,7 +8,7 @@ import os
 import re
 import stat
 from collections.abc import Iterator
-from contextlib import contextmanager, suppress
+from contextlib import contextmanager
 from pathlib import Path
 
 _KEPT = re.compile(r".+\.(lock|json|new|sqlite3(-journal|-wal|-shm)?)")
@@ -21,22 +21,36 @@ def make_folder(folder: str | Path) -> None:
     folder = Path(folder)
     folder.mkdir(0o700, parents=True, exist_ok=True)
     found = folder.stat()
-    is_open = found.st_mode & (stat.S_IRWXG | stat.S_IRWXO)
-    if not is_open or found.st_uid != os.geteuid() or found.st_mode & stat.S_ISVTX:
+    if not _is_open(found) or found.st_mode & stat.S_ISVTX:
         return
     if all(_KEPT.fullmatch(name) for name in os.listdir(folder)):
         folder.chmod(0o700)
 
 
+def _is_open(found: os.stat_result) -> bool:
+    """Whether something of ours is open to others."""
+    return found.st_uid == os.geteuid() and bool(found.st_mode & (stat.S_IRWXG | stat.S_IRWXO))
+
+
 def make_database(file: str | Path) -> None:
-    """An empty one, unless it exists: SQLite would let others read it where they get there."""
-    with suppress(FileExistsError):
+    """An empty one, unless it exists. SQLite would let others read it where they get there.
+
+    One that exists is not opened: closing it would end the locks that SQLite has on it.
+    """
+    try:
         os.close(os.open(file, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o600))
+    except FileExistsError:
+        found = os.lstat(file)
+        if stat.S_ISREG(found.st_mode) and _is_open(found):
+            os.chmod(file, 0o600)
 
 
 def open_lock(file: str | Path) -> int:
     """A descriptor to take locks with. What stands in the file is left alone."""
-    return os.open(file, os.O_RDWR | os.O_CREAT | os.O_NOFOLLOW, 0o600)
+    descriptor = os.open(file, os.O_RDWR | os.O_CREAT | os.O_NOFOLLOW, 0o600)
+    if _is_open(os.fstat(descriptor)):  # whoever reads it could take a lock, too
+        os.fchmod(descriptor, 0o600)
+    return descriptor
 
 
 @contextmanager
