@@ -72,7 +72,8 @@ class Report:
 def _outcome(status: str, reason: str | None) -> str:
     if status == "signal_is_rejected":
         return f"refused ({visible(reason or 'for no reason')})"
-    return {"signal_useful": "accepted"}.get(status, "undecided")
+    names = {"signal_useful": "accepted", "signal_is_validating": "undecided"}
+    return names.get(status) or visible(status)
 
 
 def _sum(what: str, outcomes: Counter) -> str:
