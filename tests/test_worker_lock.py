@@ -1,0 +1,15 @@
+import os
+
+import pytest
+
+from quillmere import worker_lock
+
+
+@pytest.mark.parametrize("take", [worker_lock.hold, worker_lock.own_seat])
+def test_an_alarm_passes_for_no_missing_directory(tmp_path, monkeypatch, take):
+    def ring(path):
+        raise TimeoutError
+
+    with monkeypatch.context() as patch, pytest.raises(TimeoutError):
+        patch.setattr(os, "lstat", ring)
+        take(tmp_path)
