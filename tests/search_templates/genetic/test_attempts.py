@@ -1,6 +1,7 @@
 """The parent's record of what workers attempt, and the worker's side of it."""
 
 import os
+import signal
 import types
 from multiprocessing import get_context
 from types import SimpleNamespace
@@ -217,6 +218,48 @@ def test_the_ledger_of_a_batch(steps, expected):
         return
     getattr(ledger, name)(*arguments)
     assert context._tracker.calls == expected
+
+
+def test_an_error_keeps_no_other_attempt_open():
+    context = make_context()
+    ledger = genetic._ProcessAttemptLedger(context, [(0, GRAPH), (1, GRAPH)])
+    ledger.prepare_for_processes()
+    for index in (0, 1):
+        ledger.pre_dispatch(dispatch()[1] | {"candidate_index": index})
+    ledger._start_backtest_attempt(0, 0)
+    ledger._backtest_boundary_queue.put((1, 0))
+
+    def fail(**attempt):
+        raise OSError("disk full")
+
+    context._tracker.create_simulation_attempt = fail
+    with pytest.raises(OSError, match="disk full"):
+        ledger.finalize_all_open("end")
+    assert context._tracker.calls == [*BEGUN, ("backtest_failed", "end")]
+
+
+def test_an_interrupt_keeps_no_lock_of_the_ledger():
+    ledger = genetic._ProcessAttemptLedger(make_context(), [(0, GRAPH)])
+    ledger.prepare_for_processes()
+    ledger.pre_dispatch(dispatch()[1])
+
+    class InterruptedLock:
+        taken = False
+
+        def __enter__(self):
+            assert not self.taken, "nobody lets go of it any more"
+            self.taken = True
+            signal.raise_signal(signal.SIGINT)
+
+        def __exit__(self, *_):
+            self.taken = False
+
+    requests = ledger._backtest_boundary_queue
+    requests._rlock = InterruptedLock()
+    for _ in range(2):
+        requests.put((0, 0))
+        with pytest.raises(KeyboardInterrupt):
+            ledger.poll_backtest_boundaries()
 
 
 def test_a_marker_stands_as_long_as_its_evaluation(monkeypatch):

@@ -134,12 +134,18 @@ void answer_request(Ref self, Ref request) {
   answers.call("put"_n, make_tuple(index, number, true, None, attempt_id));
 }
 
+// An interrupt would keep the queue's lock, or leave a part of the request.
+Object next_request(Ref requests) {
+  const Uninterrupted reading;
+  return requests.call("get"_n);
+}
+
 Method<void(Ref)> drain_backtest_boundaries{
     "_ProcessAttemptLedger._drain_backtest_boundaries(self)", [](Ref self) {
   const Object requests = self.attr("_backtest_boundary_queue"_n);
   const Object reader = requests.attr_or("_reader"_n, None);
   if (reader.is_none()) return;
-  while (reader.call("poll"_n).truth()) answer_request(self, requests.call("get"_n));
+  while (reader.call("poll"_n).truth()) answer_request(self, next_request(requests));
 }};
 
 Method<void(Ref)> poll_backtest_boundaries{"_ProcessAttemptLedger.poll_backtest_boundaries(self)",
@@ -315,17 +321,20 @@ Method<void(Ref, Ref)> acknowledge_parent_persistence_failure{
 Method<void(Ref, Ref, Ref)> finalize_all_open{
     "_ProcessAttemptLedger.finalize_all_open(self, reason, detail=None)",
     [](Ref self, Ref reason, Ref detail) {
-  drain(self);
+  const Uninterrupted closing;
   Object first_error;  // which keeps no other attempt open
-  for (const Object& state : iterate(self.attr("_states"_n).call("values"_n))) {
+  const auto try_to = [&](auto act) {
     try {
-      self.call("_finalize_state"_n, state, reason, detail);
+      act();
     } catch (const Error&) {
       const Caught error;
       if (!error.is(PyExc_Exception)) error.rethrow();
       if (!first_error) first_error = error.value();
     }
-  }
+  };
+  try_to([&] { drain(self); });
+  for (const Object& state : iterate(self.attr("_states"_n).call("values"_n)))
+    try_to([&] { self.call("_finalize_state"_n, state, reason, detail); });
   if (first_error) raise_object(first_error);
 }};
 

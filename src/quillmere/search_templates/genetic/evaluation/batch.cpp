@@ -243,6 +243,7 @@ class BatchRun {
   // The only way out with an error, which stays the one that the caller sees: first, what is on
   // record is queued, and what is open closed.
   [[noreturn]] void end_with(const Caught& error) const {
+    const Uninterrupted ending;
     const auto try_to = [&](const char* complaint, auto act) {
       try {
         act();
