@@ -3,11 +3,12 @@
 import os
 import select
 import signal
+import sys
 import threading
 import time
 
 import pytest
-from processes import children, in_child, open_files
+from processes import children, in_child, live_members, open_files, programs, wait_until
 
 from quillmere.search_templates import tarnwick
 
@@ -94,6 +95,56 @@ def test_what_ends_a_worker_does_not_come_to_the_handler_of_its_caller(
     finally:
         signal.signal(signal.SIGTERM, before)
     assert not first_time("end") and first_time("handler")
+
+
+def test_a_worker_imports_nothing(evaluate, monkeypatch):
+    """Another thread may have been importing it when the worker was forked."""
+    fork, parent, known = os.fork, os.getpid(), set()
+
+    def look_and_fork():
+        if os.getpid() == parent:
+            known.update(sys.modules)
+        return fork()
+
+    monkeypatch.delitem(sys.modules, "quillmere.simulation.backtest_timing", raising=False)
+    monkeypatch.setattr(os, "fork", look_and_fork)
+    assert evaluate([0], lambda _: set(sys.modules) - known)[0].payload == set()
+
+
+LEAVE = """
+import os, subprocess, sys, threading
+from multiprocessing.util import Finalize
+from processes import leave_from_many
+from quillmere.search_templates import tarnwick
+
+def simulate(candidate):
+    subprocess.Popen(["sleep", "60"])
+
+def evaluate(has_begun):
+    candidates = [tarnwick.CandidateEvaluation(i, i) for i in range(6)]
+    config = tarnwick.ProcessEvaluationConfig(n_jobs=2)
+    while True:
+        tarnwick.evaluate_candidate_batch(candidates, simulate, config=config)
+        has_begun.set()
+
+def leave(number):
+    Finalize(None, os.write, args=(1, b"."), exitpriority=-1)
+    has_begun = threading.Event()
+    for _ in range(3):
+        threading.Thread(target=evaluate, args=[has_begun], daemon=True).start()
+    has_begun.wait()
+
+leave_from_many(20, leave)
+"""
+
+
+def test_a_program_may_end_while_its_threads_run_batches():
+    """Its exit functions are called, as those that flush its queues, and no process is left."""
+    with programs() as start:
+        program = start("-W", "ignore", "-c", LEAVE, start_new_session=True)
+        output, errors = program.communicate(timeout=120)
+        assert (program.returncode, output) == (0, "." * 20), errors
+        wait_until(lambda: not live_members(program.pid, os.getsid))
 
 
 def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):

@@ -76,6 +76,25 @@ Object outcome(const Batch& batch) {
   return completed;
 }
 
+// While one lives, the end of the process waits for it before anything else: a batch on a thread of
+// its own then ends its workers, which the host would otherwise wait for meanwhile.
+class HoldsUpProcess {
+ public:
+  ~HoldsUpProcess() {
+    finally([this] {
+      over_.call("set"_n);
+      wait_.call("cancel"_n);
+    });
+  }
+
+ private:
+  static constexpr int before_all_others = 1000;
+
+  const Object over_ = bound("threading"_n).call("Event"_n);
+  const Object wait_ = import_from("multiprocessing.util", "Finalize")(
+      None, over_.attr("wait"_n), "exitpriority"_k = before_all_others);
+};
+
 // --- its beginning ----------------------------------------------------------------------
 
 // The ceiling that the configuration sets, if it can be enforced here.
@@ -143,6 +162,9 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
     setting("candidate_index must be an integer",
             [&] { return to_int(candidate.attr("candidate_index"_n)); });
 
+  // Another thread may be importing it when the workers are forked, and they would wait for ever.
+  import_module("quillmere.simulation.backtest_timing");
+  const HoldsUpProcess holds_up_process;
   const Object ctx = fork_context();
   verify_process_group_anchor_capability();
   const auto window = from_object<long long>(bound("_DISPATCH_WINDOW_PER_WORKER"_n));

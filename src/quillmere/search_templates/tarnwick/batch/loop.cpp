@@ -57,7 +57,7 @@ std::vector<Heard> listen(Batch& batch, double timeout) {
   return heard;
 }
 
-// At its end, the process waits for all workers: a batch on a thread of its own would hold it up.
+// At its end, the process waits for its batches.
 void end_with_process(const Batch& batch) {
   if (!import_from("multiprocessing.util", "is_exiting")().truth()) return;
   terminate_batch_before_failure(batch);
@@ -89,6 +89,7 @@ double next_look(const Batch& batch) {
 }  // namespace
 
 void run(Batch& batch) {
+  end_with_process(batch);
   if (stop_if_requested(batch)) return;
   std::vector<Worker*> workers;
   for (Worker& worker : batch.workers) workers.push_back(&worker);
