@@ -4,11 +4,8 @@
 #include "kinds.hpp"
 #include "module.hpp"
 
-#include <algorithm>
 #include <csignal>
 #include <map>
-#include <ranges>
-#include <vector>
 
 namespace host {
 
@@ -45,8 +42,7 @@ class detail::Hold {
     if (!attached()) return;
     PyObject* const error = PyErr_GetRaisedException();
     if (innermost == this) {
-      for (const auto& [signal, handler, note] : std::views::reverse(replaced_))
-        replace(signal, note, handler);
+      for (const auto& [signal, one] : replaced_) replace(signal, one.note, one.handler);
       innermost = outer_;
       let_in();
     }
@@ -55,20 +51,20 @@ class detail::Hold {
 
   // The one that takes note now. A process that was forked meanwhile has only a copy.
   static Hold* current() {
-    return _PyOS_IsMainThread() && innermost != nullptr && innermost->takes_note_ &&
-                   innermost->process_ == getpid()
-               ? innermost
-               : nullptr;
+    if (!_PyOS_IsMainThread() || innermost == nullptr) return nullptr;
+    return innermost->takes_note_ && innermost->process_ == getpid() ? innermost : nullptr;
   }
 
   void take_note() {
     const Object handler_of = import_from("_signal", "getsignal");
     for (int signal = 1; signal < NSIG; ++signal) {
       const Object handler = handler_of(signal);
-      const auto is_note = [&](const Replaced& one) { return one.note.is(handler); };
-      if (!is_callable(handler) || std::ranges::any_of(replaced_, is_note)) continue;
+      const auto known = replaced_.find(signal);
+      if (!is_callable(handler) || (known != replaced_.end() && known->second.note.is(handler)))
+        continue;
       const Object note = make_note(handler);
-      if (replace(signal, handler, note)) replaced_.push_back({signal, handler, note});
+      if (replace(signal, handler, note))
+        replaced_.insert_or_assign(signal, Replaced{handler, note});
     }
     call_pending();
     takes_note_ = true;
@@ -101,7 +97,6 @@ class detail::Hold {
 
  private:
   struct Replaced {
-    int signal;
     Object handler;
     Object note;
   };
@@ -154,8 +149,8 @@ class detail::Hold {
   const pid_t process_ = getpid();
   Hold* outer_ = nullptr;
   bool takes_note_ = false;
-  std::vector<Replaced> replaced_;
-  std::map<int, Object> come_;  // by signal, the handlers that wait
+  std::map<int, Replaced> replaced_;  // by signal
+  std::map<int, Object> come_;        // likewise, the handlers that wait
   Object kept_;
 };
 
@@ -179,9 +174,7 @@ void finally(const std::function<void()>& act) noexcept {
 }
 
 Uninterrupted::Uninterrupted() {
-  if (Hold::current() != nullptr) return;
-  hold_ = std::make_unique<Hold>();
-  hold_->raise_kept();
+  if (Hold::current() == nullptr) hold_ = std::make_unique<Hold>();
 }
 
 Uninterrupted::~Uninterrupted() = default;

@@ -35,7 +35,7 @@ class Hold;
 
 // While one lives on the main thread, signals are held: for what must not break off between doing
 // something and taking note of it, and where an interrupt would be taken for an error of the step
-// that it came in. One that came before is raised at once, others come out as from `finally`.
+// that it came in. It comes out as from `finally`.
 class Uninterrupted {
  public:
   Uninterrupted();

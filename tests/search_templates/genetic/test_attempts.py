@@ -238,6 +238,22 @@ def test_an_error_keeps_no_other_attempt_open():
     assert context._tracker.calls == [*BEGUN, ("backtest_failed", "end")]
 
 
+def test_an_attempt_whose_beginning_was_interrupted_is_closed():
+    context = make_context()
+    ledger = genetic._ProcessAttemptLedger(context, [(0, GRAPH)])
+    ledger.pre_dispatch(dispatch()[1])
+
+    def create_and_interrupt(**attempt):
+        signal.raise_signal(signal.SIGINT)
+        return "attempt"
+
+    context._tracker.create_simulation_attempt = create_and_interrupt
+    with pytest.raises(KeyboardInterrupt):
+        ledger._start_backtest_attempt(0, 0)
+    ledger.finalize_all_open("end")
+    assert context._tracker.calls[-1] == ("backtest_failed", "end")
+
+
 def test_an_interrupt_keeps_no_lock_of_the_ledger():
     ledger = genetic._ProcessAttemptLedger(make_context(), [(0, GRAPH)])
     ledger.prepare_for_processes()

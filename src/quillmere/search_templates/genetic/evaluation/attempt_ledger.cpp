@@ -105,6 +105,7 @@ Method<Object(Ref, Ref, Ref)> start_backtest_attempt{
   if (holds(state, "backtest_started"_n)) return state.item("attempt_id"_n);
   if (holds(state, "finalized"_n))
     raise(PyExc_RuntimeError, "finalized process state crossed the backtest boundary");
+  const Uninterrupted creating;  // one that is on record and not here would stay open
   const Object context = self.attr("_ctx"_n);
   const Object index = key.item(0);
   const Object attempt_id =
@@ -134,18 +135,15 @@ void answer_request(Ref self, Ref request) {
   answers.call("put"_n, make_tuple(index, number, true, None, attempt_id));
 }
 
-// An interrupt would keep the queue's lock, or leave a part of the request.
-Object next_request(Ref requests) {
-  const Uninterrupted reading;
-  return requests.call("get"_n);
-}
-
 Method<void(Ref)> drain_backtest_boundaries{
     "_ProcessAttemptLedger._drain_backtest_boundaries(self)", [](Ref self) {
   const Object requests = self.attr("_backtest_boundary_queue"_n);
   const Object reader = requests.attr_or("_reader"_n, None);
   if (reader.is_none()) return;
-  while (reader.call("poll"_n).truth()) answer_request(self, next_request(requests));
+  while (reader.call("poll"_n).truth()) {
+    const Uninterrupted answering;  // half a request, or a lock that stays taken, would stop it all
+    answer_request(self, requests.call("get"_n));
+  }
 }};
 
 Method<void(Ref)> poll_backtest_boundaries{"_ProcessAttemptLedger.poll_backtest_boundaries(self)",
