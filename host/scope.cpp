@@ -9,22 +9,6 @@
 
 namespace host {
 
-namespace {
-
-std::uint64_t calls = 0;  // of handlers, by notes
-
-void call_handler(Ref handler, int signal, Ref frame) {
-  ++calls;
-  handler(signal, frame);
-}
-
-int raise_again(void* interrupt) {
-  PyErr_SetRaisedException(static_cast<PyObject*>(interrupt));
-  return -1;
-}
-
-}  // namespace
-
 // Holds signals while it lives, and keeps what is raised. Within another one, and on other threads
 // than the main one, it does only the latter.
 class detail::Hold {
@@ -73,7 +57,7 @@ class detail::Hold {
   void let_in() {
     takes_note_ = false;
     for (const auto& [signal, handler] : std::exchange(come_, {}))
-      keep_error([&] { call_handler(handler, signal, None); });
+      keep_error([&] { handler(signal, None); });
   }
 
   // Runs `act`, and keeps what it raises; what was kept before becomes the context of that.
@@ -91,9 +75,13 @@ class detail::Hold {
 
   void raise_kept() {
     if (!kept_) return;
+    ++interrupts;
     PyErr_SetRaisedException(kept_.release());
     throw Error{};
   }
+
+  // Rises before an interrupt leaves `interruptible`.
+  static inline std::uint64_t interrupts = 0;
 
  private:
   struct Replaced {
@@ -104,10 +92,12 @@ class detail::Hold {
   // Others may find a note in place of the handler, and put it back at any time, as fork hooks do.
   static Object make_note(Ref handler) {
     return make_closure("note(signum, frame)", handler, [](Ref handler, int signal, Ref frame) {
-      if (Hold* const hold = current())
+      if (Hold* const hold = current()) {
         hold->come_.insert_or_assign(signal, handler);
-      else
-        call_handler(handler, signal, frame);
+      } else {
+        ++interrupts;
+        handler(signal, frame);
+      }
     });
   }
 
@@ -131,12 +121,14 @@ class detail::Hold {
 
   // With the error that was on its way out, or null.
   void let_out(PyObject* error) {
+    const auto raise_again = [](void* kept) {
+      PyErr_SetRaisedException(static_cast<PyObject*>(kept));
+      return -1;
+    };
     // Only the main thread has a next check that can be asked for.
     if (kept_ && error == nullptr && _PyOS_IsMainThread() &&
-        Py_AddPendingCall(raise_again, kept_.get()) == 0) {
+        Py_AddPendingCall(raise_again, kept_.get()) == 0)
       kept_.release();
-      return;
-    }
     if (kept_) PyErr_SetRaisedException(kept_.release());
     if (error != nullptr)
       _PyErr_ChainExceptions1(error);
@@ -192,6 +184,16 @@ void interruptible(const std::function<void()>& act) {
   });
 }
 
-std::uint64_t interrupts_seen() { return calls; }
+void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report) {
+  const Uninterrupted counting;
+  const auto interrupts = Hold::interrupts;
+  try {
+    interruptible(act);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_Exception) || Hold::interrupts != interrupts) error.rethrow();
+    report(error.value());
+  }
+}
 
 }  // namespace host

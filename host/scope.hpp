@@ -40,8 +40,6 @@ class Uninterrupted {
  public:
   Uninterrupted();
   ~Uninterrupted();
-  Uninterrupted(const Uninterrupted&) = delete;
-  Uninterrupted& operator=(const Uninterrupted&) = delete;
 
  private:
   std::unique_ptr<detail::Hold> hold_;  // null within another one
@@ -55,8 +53,9 @@ inline void let_interrupts_in() {
   interruptible([] {});
 }
 
-// Rises with each handler that is called in `interruptible` code.
-std::uint64_t interrupts_seen();
+// Runs a caller's code that need not succeed: `report` is given an ordinary error of it, while an
+// interrupt passes, whatever kind of error that is.
+void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report);
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {
@@ -89,9 +88,8 @@ class Closing {
 namespace detail {
 
 // Runs what destructors call. A thread that the interpreter ends in the middle of it cannot be
-// unwound through them; it waits here for the end of the process. Not by a `catch`, which may not
-// take this while an error is being handled, and in a frame of its own, below those that let
-// nothing pass.
+// unwound through them: it waits here for the end of the process. No `catch` may take this while an
+// error is being handled, but a destructor may, in a frame that lets exceptions pass.
 template <class Act>
 [[gnu::noinline]] void run_to_the_end(Act act) {
   struct Course {

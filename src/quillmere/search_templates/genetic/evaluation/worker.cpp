@@ -141,17 +141,13 @@ Object make_child_sync_snapshot_class() {
 Function<Object(Ref)> prefetch_found_pnl_files{"_prefetch_found_pnl_files(ctx)", [](Ref context) {
   const Object request = context.attr_or("_sync_mgr"_n, None).attr_or("request_for_sync"_n, None);
   if (!is_callable(request)) return make_tuple();
-  try {
-    const Object paths = request();
-    return paths.truth() ? to_tuple(paths) : make_tuple();
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_Exception)) error.rethrow();
-    engine.get()
-        .attr("logger"_n)
-        .call("warning"_n, "Failed to request sync files: %s", error.value());
-    return make_tuple();
-  }
+  Object found = make_tuple();
+  tolerate([&] {
+    if (const Object paths = request(); paths.truth()) found = to_tuple(paths);
+  }, [](Ref error) {
+    engine.get().attr("logger"_n).call("warning"_n, "Failed to request sync files: %s", error);
+  });
+  return found;
 }};
 
 namespace {

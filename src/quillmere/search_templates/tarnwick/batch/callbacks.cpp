@@ -22,16 +22,10 @@ void announce_dispatch(Ref config, long long position, long long attempt, Ref ca
 
 void send_event(Ref config, Ref event) {
   call_back(config, "lifecycle_callback"_n, event);
-  const auto interrupts = interrupts_seen();
-  try {
-    call_back(config, "progress_callback"_n, event);
-  } catch (const Error&) {
-    const Caught error;
-    // An error that a signal's handler has raised is meant for the whole call.
-    if (!error.is(PyExc_Exception) || interrupts_seen() != interrupts) error.rethrow();
+  tolerate([&] { call_back(config, "progress_callback"_n, event); }, [](Ref) {
     bound("logger"_n)
         .call("debug"_n, "process evaluation progress callback failed", "exc_info"_k = true);
-  }
+  });
 }
 
 }  // namespace tarnwick
