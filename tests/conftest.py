@@ -6,6 +6,8 @@ import threading
 import time
 from contextlib import suppress
 
+import pytest
+
 # A shell lets its background jobs ignore interrupts, and some tests wait for one.
 signal.signal(signal.SIGINT, signal.default_int_handler)
 
@@ -32,3 +34,15 @@ def _wait_until_other_threads_sleep():
 # held one, which every thread does as it ends, would wait for it for ever.
 if "libasan" in os.environ.get("LD_PRELOAD", ""):
     os.register_at_fork(before=_wait_until_other_threads_sleep)
+
+
+@pytest.fixture
+def alarm():
+    """An alarm that bounds a call: its handler raises."""
+
+    def ring(*_):
+        raise TimeoutError
+
+    before = signal.signal(signal.SIGALRM, ring)
+    yield
+    signal.signal(signal.SIGALRM, before)

@@ -162,7 +162,7 @@ def test_a_lock_that_cannot_be_released_hides_no_error(monkeypatch):
     assert [str(error) for error in reported] == ["release"]
 
 
-def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost():
+def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost(alarm):
     class Lock:
         def __init__(self, interrupted=False):
             self.log, self.interrupted = [], interrupted
@@ -183,16 +183,9 @@ def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost():
     assert type(error.value.__context__) is AttributeError
 
     # An ordinary error, but none of the lock's.
-    def ring(*_):
-        raise TimeoutError
-
-    former = signal.signal(signal.SIGALRM, ring)
-    try:
-        with pytest.raises(TimeoutError):
-            release = partial(signal.raise_signal, signal.SIGALRM)
-            probe.wait(set_event, SimpleNamespace(acquire=int, release=release))
-    finally:
-        signal.signal(signal.SIGALRM, former)
+    with pytest.raises(TimeoutError):
+        release = partial(signal.raise_signal, signal.SIGALRM)
+        probe.wait(set_event, SimpleNamespace(acquire=int, release=release))
 
     # The signal comes in a call that does not look for it, the lock's release is what would.
     lock = Lock()

@@ -2,6 +2,7 @@
 
 import logging
 import random
+import signal
 from types import SimpleNamespace
 
 import pytest
@@ -296,6 +297,13 @@ def test_registry_must_know_how_to_build_a_function(lazy_modules, exclusions):
         ("inner", "runtime transform or public alias"),
         ("unknown", "SDK runtime registry has no entry for function"),
     ]
+
+
+def test_an_alarm_is_no_error_of_the_registry(alarm):
+    registry = Registry({})
+    registry.has = lambda name: signal.raise_signal(signal.SIGALRM)
+    with pytest.raises(TimeoutError):
+        support._signal_generation_safe_rotations([rotation()], registry=registry)
 
 
 def test_registry_cannot_clear_a_flag_of_the_vocabulary():

@@ -255,18 +255,11 @@ def test_an_attempt_whose_beginning_was_interrupted_is_closed():
     assert context._tracker.calls[-1] == ("backtest_failed", "end")
 
 
-def test_an_alarm_is_no_failure_of_a_download():
-    def ring(*_):
-        raise TimeoutError
-
+def test_an_alarm_is_no_failure_of_a_download(alarm):
     request = partial(signal.raise_signal, signal.SIGALRM)
     context = SimpleNamespace(_sync_mgr=SimpleNamespace(request_for_sync=request))
-    former = signal.signal(signal.SIGALRM, ring)
-    try:
-        with pytest.raises(TimeoutError):
-            genetic._prefetch_found_pnl_files(context)
-    finally:
-        signal.signal(signal.SIGALRM, former)
+    with pytest.raises(TimeoutError):
+        genetic._prefetch_found_pnl_files(context)
 
 
 def test_an_interrupt_keeps_no_lock_of_the_ledger():

@@ -13,18 +13,6 @@ from processes import children, in_child, live_members, open_files, programs, wa
 from quillmere.search_templates import tarnwick
 
 
-@pytest.fixture
-def alarm():
-    """An alarm that bounds a call: its handler raises."""
-
-    def ring(*_):
-        raise TimeoutError
-
-    before = signal.signal(signal.SIGALRM, ring)
-    yield
-    signal.signal(signal.SIGALRM, before)
-
-
 @pytest.mark.parametrize(
     ("owner", "name"),
     [
