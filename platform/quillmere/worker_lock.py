@@ -18,12 +18,6 @@ _LOCK = "hhqqi4x"  # as the system describes one: kind, whence, start, length, p
 _held: dict[str, int] = {}  # by file, the process that took it: a forked one has to take its own
 
 
-def _path(data_dir: str | Path, name: str) -> str:
-    """One for each file, however the directory is written."""
-    # Strictly, or what a signal's handler raises could pass for a directory that is not there.
-    return os.path.join(os.path.realpath(data_dir, strict=True), name)
-
-
 def hold(data_dir: str | Path) -> bool:
     """Takes the lock for the life of this process, unless another one has it; whether it has it."""
     file = _path(data_dir, _FILE)
@@ -83,4 +77,5 @@ def _sit_down(data_dir: str | Path) -> tuple[int, int]:
 
 def _path(data_dir: str | Path, name: str) -> str:
     """The same for every name of the directory; a link in it is not followed."""
-    return os.path.join(os.path.realpath(data_dir), name)
+    # Strictly, or what a signal's handler raises could pass for a directory that is not there.
+    return os.path.join(os.path.realpath(data_dir, strict=True), name)
