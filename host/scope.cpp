@@ -80,7 +80,6 @@ class detail::Hold {
     throw Error{};
   }
 
-  // Rises before an interrupt leaves `interruptible`.
   static inline std::uint64_t interrupts = 0;
 
  private:
@@ -184,14 +183,16 @@ void interruptible(const std::function<void()>& act) {
   });
 }
 
+std::uint64_t interrupts_seen() { return Hold::interrupts; }
+
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report) {
   const Uninterrupted counting;
-  const auto interrupts = Hold::interrupts;
+  const auto interrupts = interrupts_seen();
   try {
     interruptible(act);
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(PyExc_Exception) || Hold::interrupts != interrupts) error.rethrow();
+    if (!error.is(PyExc_Exception) || interrupts_seen() != interrupts) error.rethrow();
     report(error.value());
   }
 }

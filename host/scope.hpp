@@ -19,6 +19,7 @@
 #include <unistd.h>
 #include <functional>
 #include <memory>
+#include <optional>
 
 namespace host {
 
@@ -53,9 +54,20 @@ inline void let_interrupts_in() {
   interruptible([] {});
 }
 
+// Rises before an interrupt leaves `interruptible`.
+std::uint64_t interrupts_seen();
+
 // Runs a caller's code that need not succeed: `report` is given an ordinary error of it, while an
 // interrupt passes, whatever kind of error that is.
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report);
+
+// What a caller's code returns, or nothing when it has raised an ordinary error.
+template <class Act>
+auto if_it_works(Act act) {
+  std::optional<decltype(act())> result;
+  tolerate([&] { result = act(); }, [](Ref) {});
+  return result;
+}
 
 // Holds one of the host's locks (anything with acquire and release) while the scope lasts.
 class Locked {

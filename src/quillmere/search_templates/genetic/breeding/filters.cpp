@@ -8,7 +8,7 @@ using graph_data::is_map;
 namespace genetic {
 
 bool is_accepted(Ref graph, Ref validator) {
-  return attempt({PyExc_Exception}, [&] { return validator(graph); }).has_value();
+  return if_it_works([&] { return validator(graph); }).has_value();
 }
 
 Function<bool(Ref, Ref)> graph_within_max_depth{"_graph_within_max_depth(graph, max_depth)",
@@ -31,7 +31,7 @@ Function<bool(Ref, Ref)> graph_passes_validator{"_graph_passes_validator(graph, 
                                                 [](Ref graph, Ref validator) {
   if (validator.is_none()) return true;
   if (!is_map(graph)) return false;
-  const auto copy = attempt({PyExc_Exception}, [&] { return copy_of(graph); });
+  const auto copy = if_it_works([&] { return copy_of(graph); });
   return copy && is_accepted(*copy, validator);
 }};
 
@@ -49,7 +49,7 @@ Function<bool(Ref, Ref)> reaction_improvement_within_graph_max_depth{
 Function<Object(Ref, Ref, Ref, Ref)> lineage_candidate_item{
     "_lineage_candidate_item(factory, lineage, max_depth, validator=None)",
     [](Ref factory, Ref lineage, Ref max_depth, Ref validator) -> Object {
-  const auto item = attempt({PyExc_Exception}, [&] { return Ref{&PyDict_Type}(factory()); });
+  const auto item = if_it_works([&] { return Ref{&PyDict_Type}(factory()); });
   if (!item) return None;
   item->set_item("lineage"_n, lineage);
   if (!candidate_item_within_max_depth(*item, max_depth) ||

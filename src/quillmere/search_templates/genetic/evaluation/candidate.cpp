@@ -44,7 +44,7 @@ Object make_result(const Parts& parts) {
 
 // The failure that the search context reads from the stats, if it does.
 std::optional<std::array<Object, 2>> reason_from_stats(Ref derive, Ref stats) {
-  return attempt({PyExc_Exception}, [&] {
+  return if_it_works([&] {
     const auto answer = attempt({PyExc_TypeError}, [&] {
       return unpacked<2>(derive(stats, "include_correlation"_k = false));
     });

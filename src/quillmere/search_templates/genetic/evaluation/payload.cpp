@@ -19,8 +19,8 @@ namespace {
 Object engine_stats_payload(Ref context, Ref stats) {
   const Object build = engine.get().attr_or("_submitted_stats_payload_from_backtest"_n, None);
   if (!is_callable(build)) return {};
-  const auto answer = attempt(
-      {PyExc_Exception}, [&] { return unpacked<2>(build(stats, context_era_config(context))); });
+  const auto answer =
+      if_it_works([&] { return unpacked<2>(build(stats, context_era_config(context))); });
   return answer && is_map((*answer)[0]) ? (*answer)[0] : Object{};
 }
 

@@ -117,7 +117,7 @@ Function<void(Ref, Ref, Ref)> set_candidate_mi_tracking{
   const Object pool_of_run = pool_name(context);
   Object threshold = None;
   if (!find_threshold.is_none() && !era.is_none() && pool_of_run.truth())
-    threshold = attempt({PyExc_Exception}, [&] {
+    threshold = if_it_works([&] {
       return unpacked<2>(find_threshold(era, pool_of_run, context_thresholds(context)))[0];
     }).value_or(None);
   tracking.set_item("mi_verdict"_n, passed_verdict(score, threshold));

@@ -25,8 +25,7 @@ Function<Object(Ref)> context_thresholds{"_context_thresholds(ctx)", [](Ref cont
   merge(context.attr_or("thresholds"_n, None));
   merge(context.attr_or("_thresholds"_n, None));
   const Object provider = context.attr_or("_search_context_thresholds"_n, None);
-  if (is_callable(provider))
-    merge(attempt({PyExc_Exception}, [&] { return provider(); }).value_or(None));
+  if (is_callable(provider)) merge(if_it_works([&] { return provider(); }).value_or(None));
 
   Object era = context.attr_or("era_config"_n, None);
   if (era.is_none()) era = context.attr_or("_era_config"_n, None);
@@ -60,7 +59,7 @@ Function<Object(Ref, Ref)> expanded_threshold_failures{"_expanded_threshold_fail
   if (passes(result)) return expanded;
   const Object thresholds = context_thresholds(context);
   if (!thresholds.truth()) return expanded;
-  const auto judged = attempt({PyExc_Exception}, [&] {
+  const auto judged = if_it_works([&] {
     return evaluate_threshold_gates("metrics"_k = stats_gate_metrics_for_result(result),
                                     "threshold_set"_k = thresholds);
   });

@@ -185,8 +185,7 @@ Function<Object(Ref, Ref, Ref, Ref)> context_runtime_feature_matrix_warm{
     "_context_runtime_feature_matrix_warm(ctx: Any, feature_names: Iterable[str], *, "
     "expression_type: str, named_universe: str | None) -> tuple[Any, ...]",
     [](Ref ctx, Ref feature_names, Ref expression_type, Ref named_universe) {
-  const auto core =
-      attempt({PyExc_Exception}, [] { return import_from("quillmere.runtime", "core"); });
+  const auto core = if_it_works([] { return import_from("quillmere.runtime", "core"); });
   if (!core) return make_tuple();
 
   const Object registry = warmed_feature_registry(ctx);

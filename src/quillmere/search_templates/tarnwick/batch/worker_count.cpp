@@ -38,7 +38,7 @@ Object log_memory(Ref owner) {
   const Object known = owner.attr_or("_worker_count_reduction_log_keys"_n, None);
   if (!known.is_none()) return known;
   const Object fresh = make_set();
-  const auto kept = attempt({PyExc_Exception}, [&] {
+  const auto kept = if_it_works([&] {
     owner.set_attr("_worker_count_reduction_log_keys"_n, fresh);
     return true;
   });
