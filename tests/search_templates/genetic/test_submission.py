@@ -1,5 +1,6 @@
 """From candidate results to recorded and queued ones."""
 
+import signal
 from itertools import count
 from types import SimpleNamespace
 
@@ -215,6 +216,23 @@ def test_what_was_not_written_or_not_queued_is_tried_again():
     assert genetic._submit_candidate(context, result) == "queued"
     assert genetic._submit_candidate(context, result) is None
     assert len(context.queue) == 2
+
+
+def test_an_alarm_waits_until_a_signal_is_queued(alarm):
+    context = Context()
+    result = candidate()
+    assert genetic._record_candidate_result_in_parent(context, result)
+    enqueue = context._enqueue_deferred_submission_payload
+
+    def ring_and_enqueue(payload):
+        signal.raise_signal(signal.SIGALRM)
+        return enqueue(payload)
+
+    context._enqueue_deferred_submission_payload = ring_and_enqueue
+    with pytest.raises(TimeoutError):
+        genetic._submit_candidate(context, result)
+    assert len(context.queue) == 1
+    assert genetic._submit_candidate(context, result) is None
 
 
 def test_a_worker_sends_its_timing_and_this_process_remembers_its_own():
