@@ -3,7 +3,7 @@
 from types import SimpleNamespace
 
 import pytest
-from contributor_store import event, rows
+from contributor_store import event, rows, write
 from retained_history import add, add_owner, evaluation, new_gate, simulation
 
 from quillmere.persistence import doskavel
@@ -80,6 +80,29 @@ def test_a_failed_record_is_where_the_next_batch_goes_on(store):
     assert checkpoints(store) == [("f", "a", 0)]
     assert rows(store, "SELECT source_record_id FROM contributor_events") == [("a",)]
     assert new_runner(store, load_records=load).run_batch() == Result(2, 0, True, "c")
+
+
+def test_what_another_process_replays_meanwhile_is_left_out(store):
+    """Its events may be delivered and forgotten by then."""
+    add_owner(store)
+    add(
+        store, "sims", *(simulation(key, created_at=1.0 if key == "c" else 1.8e9) for key in "abcd")
+    )
+    load = doskavel._simulation_loader(store)
+
+    def load_slowly(after, limit):
+        page = load(after, limit)
+        assert new_runner(store, load_records=load, batch_size=4).run_batch() == Result(
+            3, 1, False, "d"
+        )
+        for table in ("contributor_event_outbox", "contributor_events"):
+            write(store, f"DELETE FROM {table}")
+        return page[:3]
+
+    runner = new_runner(store, load_records=load_slowly, batch_size=3)
+    assert runner.run_batch() == Result(0, 1, False, "c")
+    assert rows(store, "SELECT * FROM contributor_events") == []
+    assert checkpoints(store) == [("f", "d", 0)]
 
 
 @pytest.mark.parametrize("consent", [("2",), ("1", "2026-01-02T00:00:00Z")])

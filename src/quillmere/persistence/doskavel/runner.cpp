@@ -1,6 +1,7 @@
 #include "runner.hpp"
 
 #include "records.hpp"
+#include "row_values.hpp"
 #include "sql.hpp"
 
 #include <array>
@@ -89,6 +90,22 @@ Method<void(Ref, Ref, Ref, Ref, Ref)> upsert_checkpoint{
                      consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()));
 }};
 
+// How far the family is inside an open transaction, until whose end nobody else moves it: another
+// process may replay it, too.
+Object lock_last_key(Ref self, Ref cursor, Ref dialect) {
+  const Object statement = text(
+      "SELECT last_source_sort_key FROM contributor_backfill_checkpoints "
+      "WHERE source_family = ?",
+      dialect.equals("sqlite"_n) ? "" : " FOR UPDATE");
+  const Object row =
+      execute(cursor, dialect, utf8(statement), make_tuple(self.attr("source_family"_n)))
+          .call("fetchone"_n);
+  return row.is_none() ? row : row_get(row, "last_source_sort_key"_n, 0);
+}
+
+// Keys are texts, which the database orders alike. Of others only their owner knows the order.
+bool is_before(Ref key, Ref other) { return is_text(key) && is_text(other) && key.less(other); }
+
 Method<void(Ref, Ref, Ref)> record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
@@ -102,8 +119,10 @@ Method<void(Ref, Ref, Ref)> record_skip{
             "reason_code = excluded.reason_code, observed_at_utc = excluded.observed_at_utc",
             make_tuple(self.attr("source_family"_n), record.attr("source_record_id"_n), reason,
                        bound("_utc_now"_n)()));
-    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
-              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
+    const Object key = record.attr("source_sort_key"_n);
+    if (is_before(key, lock_last_key(self, cursor, dialect))) return;
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = key,
+              "completed"_k = false);
   });
   self.attr("repository"_n).call("_run_contributor_transaction"_n, skip);
 }};
@@ -130,10 +149,14 @@ Method<void(Ref, Ref)> capture_and_checkpoint{
     [](Ref self, Ref record) {
   const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record,
                                        [](Ref self, Ref record, Ref cursor) {
+    const Object dialect = self.attr("repository"_n).attr("dialect"_n);
+    const Object key = record.attr("source_sort_key"_n);
+    const Object last_key = lock_last_key(self, cursor, dialect);
+    if (key.equals(last_key) || is_before(key, last_key))
+      raise_object(bound("_AlreadyReplayed"_n)());
     const Object result = record.call("source_mutation"_n, cursor);
-    self.call("_upsert_checkpoint"_n, cursor,
-              "dialect"_k = self.attr("repository"_n).attr("dialect"_n),
-              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = key,
+              "completed"_k = false);
     return result;
   });
   self.attr("repository"_n)
@@ -168,14 +191,16 @@ Method<Object(Ref)> run_batch{
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
+  const Object already_replayed = bound("_AlreadyReplayed"_n);
   int captured = 0;
   int skipped = 0;
   for (const Object& record : iterate(records)) {
     const Object refusal =
         gate.call("backfill_eligibility"_n, "occurred_at_utc"_k = record.attr("occurred_at_utc"_n));
     if (refusal.is_none()) {
-      self.call("_capture_and_checkpoint"_n, record);
-      ++captured;
+      if (attempt({already_replayed.get()},
+                  [&] { return self.call("_capture_and_checkpoint"_n, record); }))
+        ++captured;
     } else {
       self.call("_record_skip"_n, record, refusal);
       ++skipped;
