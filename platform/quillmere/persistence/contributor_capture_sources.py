@@ -44,6 +44,11 @@ def _finite(value: Any) -> Any:
     return value
 
 
+def _real(value: Any) -> Any:
+    """As a column of real numbers gives it back: SQLite forgets the sign of zero."""
+    return value + 0.0 if isinstance(value, int | float) else value
+
+
 def _digest(value: Any) -> str:
     return sha256(canonical_json_bytes(_finite(value))).hexdigest()
 
@@ -138,7 +143,7 @@ def prepare_simulation_terminal(
         "era_number": era_number,
         "market_id": market_id,
         "evaluation_id": evaluation_id,
-        "elapsed_seconds": elapsed_seconds,
+        "elapsed_seconds": _real(elapsed_seconds),
         "summary_statistics": summary_statistics,
         "failure_classification": failure_classification,
     }
@@ -179,18 +184,18 @@ def prepare_evaluation_bundle(
 ) -> tuple[PreparedContributorEvent, ...]:
     """The evaluation and, once it has been submitted, that as an event of its own."""
     facts = {
-        "stats": stats,
+        "stats": {name: _real(value) for name, value in stats.items()},
         "source": source,
         "tree_depth": tree_depth,
         "rotation_families": rotation_families,
-        "is_correlation": is_correlation,
-        "is_pnl_mi": is_pnl_mi,
-        "agent_is_pnl_mi": agent_is_pnl_mi,
+        "is_correlation": _real(is_correlation),
+        "is_pnl_mi": _real(is_pnl_mi),
+        "agent_is_pnl_mi": _real(agent_is_pnl_mi),
         "era_number": era_number,
         "pool_name": pool_name,
         "named_universe": named_universe,
         "passed": passed,
-        "elapsed_seconds": elapsed_seconds,
+        "elapsed_seconds": _real(elapsed_seconds),
         "rejection_code": rejection_code,
         "failure_reason": failure_reason,
         "referenced_signal_ids": referenced_signal_ids,

@@ -187,6 +187,22 @@ def test_an_evaluation_submitted_later_adds_an_event(filled):
     assert stored == [("evaluation",), ("evaluation_submitted",)]
 
 
+def test_a_live_event_is_the_one_that_its_row_gives(filled, captured):
+    """Columns of real numbers give back neither integers nor a sign of zero."""
+    numbers = ["sharpe", "returns", "agent_is_correlation", "is_correlation", "is_pnl_mi"]
+    numbers += ["agent_is_pnl_mi", "expression_elapsed_seconds"]
+    for number, value in enumerate((-0.0, 0, 1)):
+        columns = dict.fromkeys(numbers, value)
+        add(filled, "signal_evaluations", evaluation(str(number), number, **columns))
+        (record,) = doskavel._evaluation_loader(filled, "signal")(str(number - 1), 1)
+        live = captured.pop()
+        live["stats"] |= {"sharpe": value, "returns": value, "correlation": value}
+        live |= dict.fromkeys(("is_correlation", "is_pnl_mi", "agent_is_pnl_mi"), value)
+        live["elapsed_seconds"] = value
+        capture(filled, *contributor_capture_sources.prepare_evaluation_bundle(**live))
+        capture(filled, *record.prepared_events)
+
+
 def test_long_statistics_fit_into_an_event(filled):
     statistics = json.dumps({f"statistic {number}": number for number in range(5000)})
     add(filled, "sims", simulation("a", status="complete", stats_json=statistics))
