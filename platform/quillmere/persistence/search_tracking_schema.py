@@ -87,8 +87,9 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     quarantine_code TEXT
 )""",
     # Partial ones cost a captured event next to nothing.
-    """CREATE INDEX IF NOT EXISTS contributor_event_outbox_by_attempt_time
-    ON contributor_event_outbox (next_attempt_at_utc) WHERE state = 'pending'""",
+    """CREATE INDEX IF NOT EXISTS contributor_event_outbox_by_due_time
+    ON contributor_event_outbox (COALESCE(next_attempt_at_utc, '')) WHERE state = 'pending'""",
+    "DROP INDEX IF EXISTS contributor_event_outbox_by_attempt_time",  # of an older version
     """CREATE INDEX IF NOT EXISTS contributor_event_outbox_leased
     ON contributor_event_outbox (event_id) WHERE state = 'leased'""",
     """CREATE INDEX IF NOT EXISTS contributor_event_outbox_quarantined
@@ -128,6 +129,9 @@ CONTRIBUTOR_STATS_SQLITE_DDLS = (
     ON contributor_upload_attempts (wallet_address, state)""",
     """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_state_alone
     ON contributor_upload_attempts (state)""",
+    """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_active
+    ON contributor_upload_attempts (wallet_address, instance_id, sequence_end)
+    WHERE state IN ('prepared', 'sending', 'status_polling')""",
     """CREATE INDEX IF NOT EXISTS contributor_upload_attempts_by_end
     ON contributor_upload_attempts (sequence_end)""",
     """CREATE TABLE IF NOT EXISTS contributor_accepted_checkpoints (

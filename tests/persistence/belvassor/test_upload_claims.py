@@ -195,6 +195,19 @@ def test_wallets_with_work(uploader, store):
     assert belvassor.original_wallet_lanes(store) == ()
 
 
+def test_an_attempt_whose_events_are_settled_is_followed_up_after_a_crash(uploader, store, clock):
+    capture_lanes(store, {"a": "."})
+    batch = uploader.claim(WALLET)
+    uploader.mark_sending(batch, 1)
+    uploader.finish_upload(batch, ["durably_queued"])
+    for table in ("contributor_event_outbox", "contributor_events"):
+        write(store, f"DELETE FROM {table}")  # and killed before the attempt was finished
+    assert belvassor.original_wallet_lanes(store) == (WALLET,)
+    uploader.run_cycle()
+    assert [state for state, *_ in attempt_states(store)] == ["complete"]
+    assert belvassor.original_wallet_lanes(store) == ()
+
+
 def test_a_question_about_what_is_due_does_not_look_at_what_is_stored(tmp_path, clock):
     store = open_store(tmp_path)
     uploader = Uploader(store, "directory", "", clock)
@@ -227,3 +240,44 @@ def test_a_question_about_what_is_due_does_not_look_at_what_is_stored(tmp_path, 
     )
     check(("b", count))
     store.close()
+
+
+def test_a_claim_does_not_look_at_what_is_put_off(tmp_path, clock):
+    store = open_store(tmp_path)
+    uploader = Uploader(store, "directory", "", clock)
+    uploader.acquire_lease()
+    capture(store, *(event(number, instance="z") for number in range(600)))
+    costs = []
+    for instance in ("a", "b"):
+        capture(store, *(event(number, instance=instance) for number in range(1500)))
+        write(
+            store,
+            "UPDATE contributor_event_outbox SET next_attempt_at_utc = ? WHERE event_id IN"
+            " (SELECT event_id FROM contributor_events WHERE instance_id = ?)",
+            uploader.time(9),
+            instance,
+        )
+        steps = []
+        store._connection.set_progress_handler(lambda steps=steps: steps.append(1), 100)
+        assert uploader.claim(WALLET, max_events=1).instance_id == "z"
+        costs.append(len(steps))
+    assert costs[1] < 1.1 * costs[0]
+    store.close()
+
+
+def test_a_claim_asks_about_all_instances_at_once(uploader, store, monkeypatch):
+    def count_statements():
+        asked = []
+        execute = belvassor._execute
+        with monkeypatch.context() as patch:
+            patch.setattr(belvassor, "_execute", lambda *call: asked.append(call) or execute(*call))
+            assert uploader.claim(WALLET) is None
+        return len(asked)
+
+    counts = []
+    for instances in (range(8), range(8, 24)):
+        for number in instances:
+            capture_lanes(store, {f"{number:02}": "q."})
+            add_waiting_attempts(store, f"{number:02}", 1, 1)
+        counts.append(count_statements())
+    assert counts[0] == counts[1]

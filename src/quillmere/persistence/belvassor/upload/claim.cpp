@@ -9,8 +9,8 @@
 namespace belvassor {
 namespace {
 
-constexpr int most_events = 128;
-constexpr int most_bytes = 256 * 1024;
+const Constant<int> most_events{"_MAX_UPLOAD_EVENTS", 128};
+const Constant<int> most_bytes{"_MAX_UPLOAD_BYTES", 256 * 1024};
 constexpr int most_attempts_of_wallet = 8;
 constexpr int most_attempts_of_instance = 4;
 
@@ -55,103 +55,116 @@ void take_over(const Sql& sql, const Claim& claim, Ref epoch) {
 
 // --- which events may be claimed --------------------------------------------------------
 
-const Statement count_active_attempts{
-    "SELECT instance_id, COUNT(*) AS active_count, MAX(sequence_end) AS active_end "
-    "FROM contributor_upload_attempts WHERE wallet_address = ? "
-    "AND state IN ('prepared', 'sending', 'status_polling') "
-    "GROUP BY instance_id ORDER BY instance_id ASC"};
+// Of an attempt that may still get its events accepted.
+constexpr char is_active[] = "state IN ('prepared', 'sending', 'status_polling')";
 
-struct ActiveAttempts {
-  Object instance;
-  long long count;
-  Object last_sequence;
-};
+// The wallet's instances, found without a look at all of their events, each with the last event
+// that may be claimed. One that has enough attempts gets a further one only for events before the
+// end of its own: an attempt ends only when everything before it is delivered.
+Query with_lanes(const Sql& sql, const Claim& claim) {
+  Query count{"SELECT COUNT(*) AS active_count FROM contributor_upload_attempts WHERE "};
+  count.add(is_active);
+  count.add(" AND wallet_address = ?", claim.wallet);
+  const Object active = row_value(sql.one(count), "active_count"_n, to_object(0));
+  const int enough =
+      to_integer(to_int(active)) < most_attempts_of_wallet ? most_attempts_of_instance : 1;
 
-// The instances that get no further attempt, but for events up to the last one of their own: an
-// attempt ends only when everything before it is delivered. An instance without an active attempt
-// is never among them, however many the wallet has.
-std::vector<ActiveAttempts> full_instances(const Sql& sql, Ref wallet) {
-  std::vector<ActiveAttempts> found;
-  long long total = 0;
-  for (const Object& row : iterate(sql.all(count_active_attempts, wallet))) {
-    const auto [instance, count, end] =
-        columns(row, {"instance_id"_n, "active_count"_n, "active_end"_n});
-    found.push_back({to_text(instance), to_integer(to_int(count)), to_int(end)});
-    total += found.back().count;
-  }
-  if (total < most_attempts_of_wallet)
-    std::erase_if(found, [](const ActiveAttempts& attempts) {
-      return attempts.count < most_attempts_of_instance;
-    });
-  return found;
+  Query query{
+      "WITH RECURSIVE instances(instance_id) AS (SELECT MIN(instance_id) FROM contributor_events "
+      "WHERE wallet_address = ? UNION ALL SELECT (SELECT MIN(events.instance_id) "
+      "FROM contributor_events AS events WHERE events.wallet_address = ? "
+      "AND events.instance_id > instances.instance_id) FROM instances "
+      "WHERE instances.instance_id IS NOT NULL), ",
+      claim.wallet, claim.wallet};
+  query.add(
+      "lanes AS (SELECT instances.instance_id, "
+      "CASE WHEN COUNT(attempts.attempt_id) >= ? THEN MAX(attempts.sequence_end) ELSE ? END "
+      "AS last_sequence FROM instances LEFT JOIN contributor_upload_attempts AS attempts "
+      "ON attempts.wallet_address = ? AND attempts.instance_id = instances.instance_id AND ",
+      enough, INT64_MAX, claim.wallet);
+  query.add(is_active);
+  query.add(
+      " WHERE instances.instance_id IS NOT NULL GROUP BY instances.instance_id) "
+      "SELECT lanes.instance_id, lanes.last_sequence, ");
+  return query;
 }
 
-const Statement find_due{
+// The order is that of an index, which PostgreSQL would not always take for the condition alone.
+constexpr char find_due[] =
     "SELECT event_id FROM contributor_event_outbox WHERE state = 'pending' "
-    "AND next_attempt_at_utc IS NULL UNION ALL SELECT event_id FROM contributor_event_outbox "
-    "WHERE state = 'pending' AND next_attempt_at_utc <= ? LIMIT ?"};
+    "AND COALESCE(next_attempt_at_utc, '') <= ? "
+    "ORDER BY COALESCE(next_attempt_at_utc, '') LIMIT ?";
+constexpr char find_put_off[] =
+    "SELECT event_id FROM contributor_event_outbox WHERE state = 'pending' "
+    "AND COALESCE(next_attempt_at_utc, '') > ? "
+    "ORDER BY COALESCE(next_attempt_at_utc, '') LIMIT ?";
 
-// After a long outage nearly all events wait for the time of their next attempt. So the few that
-// are due are looked up by their ids; only where there are many are they met soon on the way
-// through the lanes. SQLite takes the tables of a CROSS JOIN in the order in which they are
-// written.
-class Candidates {
- public:
-  Candidates(const Sql& sql, const Claim& claim) : sql_(sql), claim_(claim), due_(make_list()) {
-    for (const Object& row : iterate(sql.all(find_due, claim.now, few + 1)))
-      append(due_, row_value(row, "event_id"_n, to_object(0)));
-  }
+bool are_more(const Sql& sql, const Claim& claim, const char* find, int number) {
+  Query query{find, claim.now, 1};
+  query.add(" OFFSET ?", number);
+  return !sql.one(query).is_none();
+}
 
-  // The first ones of the first instance that has any.
-  Object find() const {
-    if (!due_.truth()) return due_;
-    Object former;
-    for (const ActiveAttempts& full : full_instances(sql_, claim_.wallet)) {
-      Object found = former ? find_in(" AND events.instance_id > ? AND events.instance_id < ?",
-                                      former, full.instance)
-                            : find_in(" AND events.instance_id < ?", full.instance);
-      if (!found.truth())
-        found = find_in(" AND events.instance_id = ? AND events.instance_sequence <= ?",
-                        full.instance, full.last_sequence);
-      if (found.truth()) return found;
-      former = full.instance;
-    }
-    return former ? find_in(" AND events.instance_id > ?", former) : find_in("");
-  }
-
- private:
-  static constexpr int few = 500;
-
-  // The limit keeps a long backlog in the database, where captures don't have to wait for it.
-  template <class... V>
-  Object find_in(const char* range, const V&... limits) const {
-    const bool are_few = due_.size() <= few;
-    Query query{
-        "SELECT events.event_id, events.wallet_address, events.instance_id, "
-        "events.instance_sequence, events.final_envelope_bytes, events.final_envelope_sha256, "
-        "outbox.attempt_count FROM "};
-    query.add(are_few
-                  ? "contributor_event_outbox AS outbox CROSS JOIN contributor_events AS events"
-                  : "contributor_events AS events CROSS JOIN contributor_event_outbox AS outbox");
+// The first due events of lanes, in the order of the instances.
+//
+// On the way through the lanes they are met soon, unless many events in front of them are put off.
+// Then they are looked for among all that are due. SQLite takes the tables of a CROSS JOIN in the
+// order in which they are written; PostgreSQL plans by itself what has a limit.
+Object find_first_of_lanes(const Sql& sql, const Claim& claim) {
+  constexpr int many_put_off = 1000;
+  constexpr int few_due = 10'000;
+  Query query = with_lanes(sql, claim);
+  if (are_more(sql, claim, find_put_off, many_put_off) &&
+      !are_more(sql, claim, find_due, few_due)) {
     query.add(
-        " WHERE outbox.event_id = events.event_id AND events.wallet_address = ? "
-        "AND outbox.state = 'pending' "
-        "AND (outbox.next_attempt_at_utc IS NULL OR outbox.next_attempt_at_utc <= ?)",
-        claim_.wallet, claim_.now);
-    if (are_few) {
-      query.add(" AND outbox.event_id IN ");
-      query.add_list(due_);
-    }
-    query.add(range, limits...);
-    query.add(" ORDER BY events.instance_id ASC, events.instance_sequence ASC LIMIT ?",
-              claim_.max_events);
-    return sql_.all(query);
+        "due.instance_sequence FROM (SELECT events.instance_id, events.instance_sequence FROM (");
+    query.add(find_due, claim.now, few_due);
+    query.add(
+        ") AS outbox CROSS JOIN contributor_events AS events WHERE events.event_id = "
+        "outbox.event_id "
+        "AND events.wallet_address = ? LIMIT ?) AS due CROSS JOIN lanes "
+        "WHERE lanes.instance_id = due.instance_id "
+        "AND due.instance_sequence <= lanes.last_sequence "
+        "ORDER BY lanes.instance_id ASC, due.instance_sequence ASC LIMIT 1",
+        claim.wallet, few_due);
+  } else {
+    query.add(
+        "(SELECT events.instance_sequence FROM contributor_events AS events "
+        "CROSS JOIN contributor_event_outbox AS outbox WHERE events.wallet_address = ? "
+        "AND events.instance_id = lanes.instance_id "
+        "AND events.instance_sequence <= lanes.last_sequence "
+        "AND outbox.event_id = events.event_id AND outbox.state = 'pending' "
+        "AND COALESCE(outbox.next_attempt_at_utc, '') <= ? "
+        "ORDER BY events.instance_sequence ASC LIMIT 1) AS instance_sequence "
+        "FROM lanes ORDER BY lanes.instance_id ASC",
+        claim.wallet, claim.now);
   }
+  return sql.all(query);
+}
 
-  const Sql& sql_;
-  const Claim& claim_;
-  Object due_;
-};
+const Statement read_due{
+    "SELECT events.event_id, events.wallet_address, events.instance_id, "
+    "events.instance_sequence, events.final_envelope_bytes, events.final_envelope_sha256, "
+    "outbox.attempt_count FROM contributor_events AS events "
+    "CROSS JOIN contributor_event_outbox AS outbox WHERE events.wallet_address = ? "
+    "AND events.instance_id = ? AND events.instance_sequence BETWEEN ? AND ? "
+    "AND outbox.event_id = events.event_id AND outbox.state = 'pending' "
+    "AND COALESCE(outbox.next_attempt_at_utc, '') <= ? ORDER BY events.instance_sequence ASC"};
+
+// The first due event of the first instance that has any, and those that may follow it in the same
+// request: a run has no gaps.
+Object find_candidates(const Sql& sql, const Claim& claim) {
+  if (!are_more(sql, claim, find_due, 0)) return make_tuple();
+  for (const Object& lane : iterate(find_first_of_lanes(sql, claim))) {
+    const auto [instance, last_of_lane, sequence] =
+        columns(lane, {"instance_id"_n, "last_sequence"_n, "instance_sequence"_n});
+    if (sequence.is_none()) continue;
+    const long long first = to_integer(to_int(sequence));
+    const long long last = std::min(first + claim.max_events - 1, to_integer(to_int(last_of_lane)));
+    return sql.all(read_due, claim.wallet, instance, first, last, claim.now);
+  }
+  return make_tuple();
+}
 
 // --- the run that is claimed ------------------------------------------------------------
 
@@ -223,7 +236,7 @@ Object claim_batch(const Sql& sql, const Claim& claim) {
   if (lease.is_none()) return None;
   const Object epoch = to_int(row_value(lease, "lease_epoch"_n, to_object(0)));
   take_over(sql, claim, epoch);
-  const Run run = select_run(claim, Candidates{sql, claim}.find());
+  const Run run = select_run(claim, find_candidates(sql, claim));
   if (run.events.empty()) return None;
 
   const Object id = to_text(bound("uuid4"_n)());
@@ -246,7 +259,8 @@ Object claim_batch(const Sql& sql, const Claim& claim) {
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_upload_batch{
     "claim_next_upload_batch(*, repository: object, data_directory_id: str, owner_id: str, "
     "wallet_address: str, now_utc: str, lease_expires_at_utc: str, "
-    "lease_epoch: int | None = None, max_events: int = 128, max_uncompressed_bytes: int = 262144, "
+    "lease_epoch: int | None = None, max_events: int = _MAX_UPLOAD_EVENTS, "
+    "max_uncompressed_bytes: int = _MAX_UPLOAD_BYTES, "
     "request_encoder: Callable[[Sequence[ContributorUploadEvent]], bytes]) "
     "-> ContributorUploadBatch | None\n"
     "Lease the next run of due events of one instance; None when there is nothing to claim.",
@@ -265,10 +279,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_up
   if (!is_callable(request_encoder)) raise(PyExc_TypeError, "request_encoder must be callable");
   claim.encoder = request_encoder;
   if (!is_exact_integer(max_events, 1, most_events))
-    raise(PyExc_ValueError, "max_events must be between 1 and 128");
+    raise(PyExc_ValueError, "max_events must be between 1 and ", most_events.get());
   claim.max_events = from_object<int>(max_events);
   if (!is_exact_integer(max_uncompressed_bytes, 1, most_bytes))
-    raise(PyExc_ValueError, "max_uncompressed_bytes must be between 1 and 256 KiB");
+    raise(PyExc_ValueError, "max_uncompressed_bytes must be between 1 and ", most_bytes / 1024,
+          " KiB");
   claim.max_bytes = from_object<int>(max_uncompressed_bytes);
   return in_transaction(repository,
                         "claim_next_upload_batch.<locals>.operation(cursor: Any, dialect: str) "
@@ -280,25 +295,28 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_up
 
 // --- who has something to upload --------------------------------------------------------
 
-const Statement find_wallets{
-    "SELECT DISTINCT lanes.wallet_address FROM contributor_event_sequences AS lanes WHERE "
+constexpr char find_wallets[] =
+    "SELECT lanes.wallet_address FROM contributor_event_sequences AS lanes WHERE "
     "(SELECT 1 FROM contributor_events AS events CROSS JOIN contributor_event_outbox AS outbox "
     "WHERE events.wallet_address = lanes.wallet_address AND events.instance_id = lanes.instance_id "
     "AND outbox.event_id = events.event_id "
     "AND outbox.state IN ('pending', 'leased', 'queued_waiting_resolution') LIMIT 1) = 1 "
-    "ORDER BY lanes.wallet_address ASC"};
+    "UNION SELECT wallet_address FROM contributor_upload_attempts WHERE ";
 
 Function<Object(Ref)> original_wallet_lanes{
     "original_wallet_lanes(repository: object) -> tuple[str, ...]\n"
-    "The wallets that have events to upload or to follow up.",
+    "The wallets that have events to upload, or attempts to follow up.",
     [](Ref repository) {
   require_repository(repository);
   return in_read(
       repository,
       "original_wallet_lanes.<locals>.operation(cursor: Any, dialect: str) -> tuple[str, ...]",
       [](Ref cursor, Ref dialect) {
+    Query query{find_wallets};
+    query.add(is_active);
+    query.add(" ORDER BY wallet_address ASC");
     const Object wallets = make_list();
-    for (const Object& row : iterate(Sql{cursor, dialect}.all(find_wallets)))
+    for (const Object& row : iterate(Sql{cursor, dialect}.all(query)))
       append(wallets, to_text(row_value(row, "wallet_address"_n, to_object(0))));
     return to_tuple(wallets);
   });
@@ -306,6 +324,8 @@ Function<Object(Ref)> original_wallet_lanes{
 
 }  // namespace
 
-void bind_claim(Module& module) { module.bind(claim_next_upload_batch, original_wallet_lanes); }
+void bind_claim(Module& module) {
+  module.bind(most_events, most_bytes, claim_next_upload_batch, original_wallet_lanes);
+}
 
 }  // namespace belvassor
