@@ -13,6 +13,7 @@ from quillmere import private_files, worker_lock
 from quillmere.simulation import calderun
 
 TRACKER_FILE = "search_tracking.sqlite3"
+PAGE_BYTES = 16 * 1024  # of a new file; an attempt fills most of a smaller page
 SCHEMA = """
 CREATE TABLE IF NOT EXISTS simulation_attempts (
     attempt_id TEXT PRIMARY KEY,
@@ -118,7 +119,9 @@ class SearchTracker:
         connection = sqlite3.connect(Path(self._data_dir) / TRACKER_FILE, timeout=30)
         connection.row_factory = sqlite3.Row
         try:
-            connection.executescript(f"PRAGMA synchronous = OFF; {SCHEMA}")
+            connection.executescript(
+                f"PRAGMA page_size = {PAGE_BYTES}; PRAGMA synchronous = OFF; {SCHEMA}"
+            )
             self._current.connection = connection
             with connection:
                 yield connection

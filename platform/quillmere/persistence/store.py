@@ -22,6 +22,7 @@ from quillmere.persistence.postgres_schema import POSTGRES_DDLS
 from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
 
 STORE_FILE = "contributor.sqlite3"
+PAGE_BYTES = 16 * 1024  # an event fills most of a smaller page, and the rest stays empty
 _LONGEST_WAIT_SECONDS = 30  # for other processes that write into the same file
 _FREE_SPACE_SECONDS = 0.05
 _SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
@@ -220,6 +221,7 @@ class Store(_Store):
     def _connect(self) -> sqlite3.Connection:
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
         connection.row_factory = sqlite3.Row
+        connection.execute(f"PRAGMA page_size = {PAGE_BYTES}")  # of a new file
         try:
             # Entering WAL mode does not wait for others that open the new file.
             self._when_free(lambda: belvassor.configure_sqlite_contributor_writer(connection))

@@ -296,6 +296,25 @@ def test_a_new_folder_is_its_owners_alone(place):
     assert Path(place.arguments[0]).stat().st_mode & 0o777 == 0o700
 
 
+def test_a_store_of_an_older_version_goes_on(tmp_path):
+    store = open_store(tmp_path)
+    capture(store, event("a"))
+    store.close()
+    with closing(sqlite3.connect(store._db_path)) as file:
+        file.executescript(
+            "DROP INDEX contributor_event_outbox_by_due_time;"
+            "CREATE INDEX contributor_event_outbox_by_attempt_time"
+            " ON contributor_event_outbox (next_attempt_at_utc) WHERE state = 'pending';"
+            "PRAGMA journal_mode = DELETE; PRAGMA page_size = 4096; VACUUM"
+        )
+    store = open_store(tmp_path)
+    assert capture(store, event("a"), event("b")).instance_sequences == (1, 2)
+    indexes = rows(store, "SELECT name FROM sqlite_master WHERE name LIKE '%outbox_by%'")
+    assert indexes == [("contributor_event_outbox_by_due_time",)]
+    assert rows(store, "PRAGMA page_size") == [(4096,)]
+    store.close()
+
+
 def test_a_capture_outwaits_another_process_that_writes(tmp_path, monkeypatch):
     monkeypatch.setattr(belvassor, "SQLITE_BUSY_TIMEOUT_MS", 10)
     store = open_store(tmp_path)
