@@ -187,7 +187,7 @@ struct Run {
 bool fits(const Claim& claim, const Run& run) {
   const auto size = [&] { return claim.encoder(run.as_tuple()).size(); };
   if (run.events.size() > 1) {
-    const auto encoded = attempt({PyExc_Exception}, size);
+    const auto encoded = if_it_works(size);
     return encoded && *encoded <= claim.max_bytes;
   }
   if (size() > claim.max_bytes)
