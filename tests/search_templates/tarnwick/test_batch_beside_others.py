@@ -64,6 +64,14 @@ def test_alarms_at_any_moment_end_their_calls(evaluate, alarm):
         assert (children(), open_files()) == before
 
 
+def test_an_alarm_is_no_error_of_the_progress_callback(evaluate, alarm):
+    def ring(event):
+        signal.raise_signal(signal.SIGALRM)
+
+    with pytest.raises(TimeoutError):
+        evaluate([0], id, progress_callback=ring)
+
+
 def test_what_ends_a_worker_does_not_come_to_the_handler_of_its_caller(
     evaluate, first_time, monkeypatch
 ):
