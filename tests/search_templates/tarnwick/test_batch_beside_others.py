@@ -143,6 +143,32 @@ def test_a_program_may_end_while_its_threads_run_batches():
         wait_until(lambda: not live_members(program.pid, os.getsid))
 
 
+STUCK = """
+import threading
+from quillmere.search_templates import tarnwick
+
+has_begun = threading.Event()
+
+def wait_for_main_thread(event):
+    has_begun.set()
+    threading.Event().wait()
+
+config = tarnwick.ProcessEvaluationConfig(lifecycle_callback=wait_for_main_thread)
+arguments = [tarnwick.CandidateEvaluation(0, 0)], id
+threading.Thread(
+    target=tarnwick.evaluate_candidate_batch, args=arguments, kwargs={"config": config}, daemon=True
+).start()
+has_begun.wait()
+"""
+
+
+def test_a_program_may_end_while_a_callback_waits_for_it():
+    with programs() as start:
+        program = start("-c", STUCK)
+        assert program.communicate(timeout=60) == ("", "")
+        assert program.returncode == 0
+
+
 def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
     def simulate(candidate):
         time.sleep(1.5)

@@ -77,7 +77,8 @@ Object outcome(const Batch& batch) {
 }
 
 // While one lives, the end of the process waits for it before anything else: a batch on a thread of
-// its own then ends its workers, which the host would otherwise wait for meanwhile.
+// its own then ends its workers and what they have started. One whose callback does not return, as
+// it may wait for the thread that is ending the process, gets only so much time.
 class HoldsUpProcess {
  public:
   ~HoldsUpProcess() {
@@ -89,10 +90,12 @@ class HoldsUpProcess {
 
  private:
   static constexpr int before_all_others = 1000;
+  static constexpr double longest_wait_seconds = 5.0;
 
   const Object over_ = bound("threading"_n).call("Event"_n);
   const Object wait_ = import_from("multiprocessing.util", "Finalize")(
-      None, over_.attr("wait"_n), "exitpriority"_k = before_all_others);
+      None, over_.attr("wait"_n), make_tuple(longest_wait_seconds),
+      "exitpriority"_k = before_all_others);
 };
 
 // --- its beginning ----------------------------------------------------------------------

@@ -87,6 +87,9 @@ Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
   self.set_attr("finalizer"_n,
                 util.call("Finalize"_n, self, util.attr("close_fds"_n), make_tuple(end.number())));
   end.release();
+  // Should this process end while a batch is stuck, the host ends its workers instead of waiting
+  // for them. They themselves do not know, and may have children.
+  process.attr("_config"_n).set_item("daemon"_n, true);
 }};
 
 // The exit code, or None while the process runs.
