@@ -68,4 +68,5 @@ class Connection:
 
 def _hang_up(connection: socket.socket) -> None:
     with suppress(OSError):  # it has just ended
-        connection.shutdown(socket.SHUT_RDWR)
+        # Not its own shutdown: that ends the encryption first, and the rest would be read without it.
+        socket.socket.shutdown(connection, socket.SHUT_RDWR)

@@ -2,6 +2,7 @@
 
 import itertools
 import socket
+import ssl
 import threading
 import time
 from contextlib import suppress
@@ -67,3 +68,15 @@ def test_an_answer(ask):
 def test_what_is_no_answer(ask, answer):
     with pytest.raises(connection.NO_ANSWER):
         ask(answer)
+
+
+def test_what_is_not_encrypted_is_no_answer_after_the_time_either():
+    ours, theirs = socket.socketpair()
+    encrypted = ssl.create_default_context().wrap_socket(
+        ours, server_hostname="service", do_handshake_on_connect=False
+    )
+    with theirs, encrypted:
+        theirs.sendall(HEAD + b"{}")
+        connection._hang_up(encrypted)
+        with suppress(OSError):
+            assert encrypted.recv(100) == b""
