@@ -23,8 +23,8 @@ from quillmere.persistence.store import Store
 PAUSE_SECONDS = 0.05
 LEFT = """
 SELECT (SELECT COUNT(*) FROM contributor_events)
-    + (SELECT COUNT(*) FROM contributor_upload_attempts WHERE state = 'status_polling')
-    + (SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined') AS count
+    + (SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'),
+    (SELECT COUNT(*) FROM contributor_upload_attempts WHERE state = 'status_polling')
 """
 LEFT_TO_REPLAY = """
 SELECT COUNT(*) FROM signal_evaluations WHERE contributor_source_id > (
@@ -88,8 +88,8 @@ def _deliver(
                 if uploader.holds_lease():
                     raise
                 continue  # this machine was asleep
-            ((events,),) = uploader.read(LEFT)
-            if not signals and not events:
+            ((events, attempts),) = uploader.read(LEFT)
+            if not signals and not events and not attempts:
                 return True
             show(f"{signals:,} signals and {events:,} events wait for an answer")
             stop.wait(PAUSE_SECONDS)
