@@ -94,7 +94,7 @@ def test_nothing_acknowledged_is_lost(tmp_path):
 
 def test_interrupts_around_forks_lose_nothing(tmp_path):
     journal = Journal(tmp_path / "journal")
-    stop = fork.Event()
+    stop = tmp_path / "stop"
 
     def record(store, name):
         journal.write(name, *capture(store, event(name)).instance_sequences)
@@ -110,8 +110,10 @@ def test_interrupts_around_forks_lose_nothing(tmp_path):
             target=lambda: [record(store, f"thread-{number}") for number in count()], daemon=True
         ).start()
         numbers = count()
-        while not stop.is_set():
+        while True:
             try:
+                if stop.exists():
+                    break
                 number = next(numbers)
                 record(store, f"parent-{number}")
                 assert in_child(lambda number=number: record_from_child(f"child-{number}")) == 0
@@ -137,7 +139,7 @@ def test_interrupts_around_forks_lose_nothing(tmp_path):
         except AssertionError:
             dropped += 1
             assert dropped < 3
-    stop.set()
+    stop.touch()
     process.join(60)
     assert process.exitcode == 0
 
