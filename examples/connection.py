@@ -21,7 +21,7 @@ NO_ANSWER = (OSError, HTTPException, ValueError, RecursionError)  # the last: ne
 
 def pause(tries: int) -> float:
     """Seconds until the next one, after so many in vain: a moment at first, in the end minutes."""
-    return 0.05 * 2 ** min(tries - 1, 13)
+    return 0.05 * 2 ** min(tries - 1, 12)
 
 
 class Connection:
@@ -32,6 +32,13 @@ class Connection:
 
     def is_resting(self, path: str) -> bool:
         return path in self.silence and self.clock() < self.silence[path][1]
+
+    def pause(self, path: str, tries: int) -> float:
+        """Seconds until a thing that was tried so often has its next turn. What it was tried while the
+        service was away does not count: it is to go soon when the service is back.
+        """
+        silent, _ = self.silence.get(path, (0, None))
+        return pause(silent if silent > 1 else tries)
 
     def request(self, path: str, body: bytes) -> Any:
         """The answer, or one of the errors of NO_ANSWER."""

@@ -9,7 +9,7 @@ import json
 import time
 from pathlib import Path
 
-from connection import NO_ANSWER, Connection, pause
+from connection import NO_ANSWER, Connection
 
 from quillmere.search_tracking import SearchTracker
 from quillmere.submissions.prestoval import notify_submission_status
@@ -59,7 +59,7 @@ def submit_signals(data_dir: Path, service: Connection) -> int:
         except (*NO_ANSWER, LookupError, TypeError):
             pass  # no answer, or none that means anything
         tries = 1 if news else tries + 1
-        ask_again_at = None if is_decided else time.time() + pause(tries)
+        ask_again_at = None if is_decided else time.time() + service.pause("submit", tries)
         with tracker.transaction() as record:
             record.execute(
                 "INSERT OR REPLACE INTO submission_questions VALUES (?, ?, ?)",

@@ -14,7 +14,7 @@ import logging
 import uuid
 from datetime import timedelta
 
-from connection import NO_ANSWER, Connection, pause
+from connection import NO_ANSWER, Connection
 
 from quillmere.persistence import belvassor
 
@@ -205,7 +205,7 @@ class Uploader:
             batch=batch,
             item_statuses=words,
             now_utc=self.time(),
-            retry_at_utc=self.time(pause(batch.attempt_count)),
+            retry_at_utc=self.time(self.connection.pause("upload", batch.attempt_count)),
             **outcome,
         )
 
@@ -221,12 +221,14 @@ class Uploader:
         )
 
     def finish_status(self, batch, *, complete):
+        tries = min(batch.attempt_count, 8)  # a few seconds: the decision will come
+        wait = self.connection.pause("status", tries)
         belvassor.finish_status_attempt(
             repository=self.store,
             batch=batch,
             complete=complete,
             now_utc=self.time(),
-            retry_at_utc=None if complete else self.time(pause(batch.attempt_count)),
+            retry_at_utc=None if complete else self.time(wait),
         )
 
     def follow_up(self, batch):

@@ -58,11 +58,11 @@ def test_a_service_that_is_away_is_asked_less_and_less(uploader, store, service,
         clock.seconds += 7
         uploader.acquire_lease()
         uploader.run_cycle()
-    assert rows(store, ATTEMPTS)[0][0] < 30
+    assert rows(store, ATTEMPTS)[0][0] < 50
 
     uploader.connection.address = address
     for _ in range(3):
-        clock.seconds += 250
+        clock.seconds += 105
         uploader.acquire_lease()
         uploader.run_cycle()
     assert rows(store, CONFIRMED) == [("one", 100)]
