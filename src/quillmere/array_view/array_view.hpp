@@ -5,11 +5,13 @@
 
 namespace array_view {
 
+using namespace host;
+
 class ArrayView {
  public:
   // Opens for exact arrays of a type that has a buffer form. Subclasses, masked arrays among them,
   // show other values than their memory holds.
-  explicit ArrayView(host::Ref value);
+  explicit ArrayView(Ref value);
   ~ArrayView();
   ArrayView(const ArrayView&) = delete;
   ArrayView& operator=(const ArrayView&) = delete;

@@ -5,9 +5,12 @@
 
 namespace text_forms {
 
+using namespace host;
+
+using namespace host;
+
 // For a module that has imported `hashlib`.
-inline host::Object sha256_hex(host::Ref bytes) {
-  using namespace host;
+inline Object sha256_hex(Ref bytes) {
   return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);
 }
 

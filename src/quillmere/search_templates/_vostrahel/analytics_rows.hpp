@@ -5,14 +5,16 @@
 
 namespace vostrahel {
 
+using namespace host;
+
 // The context's analytics, refreshed if they can be.
-extern host::Function<host::Object(host::Ref)> current_analytics;
+extern Function<Object(Ref)> current_analytics;
 
 // The usable rows, one at a time: how often it counts (always once), its function names, its
 // feature names, its yield rate, its number of evaluations.
-extern host::Function<host::Object(host::Ref)> analytics_entries;
+extern Function<Object(Ref)> analytics_entries;
 
 // The texts among the first names of a group, as a new list.
-extern host::Function<host::Object(host::Ref)> valid_names;
+extern Function<Object(Ref)> valid_names;
 
 }  // namespace vostrahel

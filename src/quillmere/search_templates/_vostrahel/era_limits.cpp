@@ -6,8 +6,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace vostrahel {
 
 Function<Object(Ref, Ref)> era_value{"_halvaric_era_value(ctx, name)",

@@ -1,7 +1,5 @@
 #include "exclusions.hpp"
 
-using namespace host;
-
 namespace vostrahel {
 
 namespace {

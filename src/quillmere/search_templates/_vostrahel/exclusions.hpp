@@ -7,17 +7,18 @@
 
 namespace vostrahel {
 
-using Labels = std::tuple<host::Object, host::Object, host::Object>;  // template, stage, generator
+using namespace host;
+
+using Labels = std::tuple<Object, Object, Object>;  // template, stage, generator
 
 // A log context with all three labels: its own, else the given ones.
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref, host::Ref)>
-    generation_log_context;
+extern Function<Object(Ref, Ref, Ref, Ref)> generation_log_context;
 
-extern host::Function<Labels(host::Ref)> halvaric_log_context;
-extern host::Function<Labels(host::Ref)> generation_context;
-extern host::Function<host::Object(host::Ref)> exclusion_logger;
+extern Function<Labels(Ref)> halvaric_log_context;
+extern Function<Labels(Ref)> generation_context;
+extern Function<Object(Ref)> exclusion_logger;
 
 // (reason, name, log context)
-extern host::Function<void(host::Ref, host::Ref, host::Ref)> log_exclusion;
+extern Function<void(Ref, Ref, Ref)> log_exclusion;
 
 }  // namespace vostrahel

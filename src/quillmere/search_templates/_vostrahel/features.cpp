@@ -2,8 +2,6 @@
 
 #include "exclusions.hpp"
 
-using namespace host;
-
 namespace vostrahel {
 
 namespace {

@@ -5,16 +5,18 @@
 
 namespace vostrahel {
 
+using namespace host;
+
 // (feature vocabulary, log context)
-extern host::Function<host::Object(host::Ref, host::Ref)> feature_specs;
+extern Function<Object(Ref, Ref)> feature_specs;
 
 // Names by the rotation family that accepts them, and all names under the any-family key.
-extern host::Function<host::Object(host::Ref)> feature_names_by_rotation_family;
+extern Function<Object(Ref)> feature_names_by_rotation_family;
 
 // The rotations that some feature can stand under.
-extern host::Function<host::Object(host::Ref, host::Ref)> leaf_safe_rotations;
+extern Function<Object(Ref, Ref)> leaf_safe_rotations;
 
-extern host::Function<host::Object(host::Ref)> feature_family_for_rotation;
-extern host::Function<host::Object()> any_feature_family;
+extern Function<Object(Ref)> feature_family_for_rotation;
+extern Function<Object()> any_feature_family;
 
 }  // namespace vostrahel

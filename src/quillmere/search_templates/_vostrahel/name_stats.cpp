@@ -6,8 +6,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace vostrahel {
 
 namespace {

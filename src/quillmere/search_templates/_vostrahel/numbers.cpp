@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-using namespace host;
-
 namespace vostrahel {
 
 Function<bool(Ref)> is_finite_number{"_halvaric_is_finite_number(value)", [](Ref value) {

@@ -3,8 +3,6 @@
 #include "constants.hpp"
 #include "numbers.hpp"
 
-using namespace host;
-
 namespace vostrahel {
 
 namespace {

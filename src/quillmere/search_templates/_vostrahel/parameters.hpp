@@ -10,39 +10,41 @@
 
 namespace vostrahel {
 
+using namespace host;
+
 // (raw declaration, default name): a new parameter, or None when it cannot be used.
-extern host::Function<host::Object(host::Ref, host::Ref)> read_parameter;
+extern Function<Object(Ref, Ref)> read_parameter;
 
 // Reads the parameters of a mapping or a sequence in order, as long as `take(parameter, name)`
 // wants more. An unnamed one is called after its place.
 template <class Take>
-void read_parameters(host::Ref schema, Take take) {
+void read_parameters(Ref schema, Take take) {
   if (PyDict_Check(schema.get())) {
-    for (const auto [key, declaration] : host::entries(schema))
+    for (const auto [key, declaration] : entries(schema))
       if (!take(read_parameter(declaration, key), key)) return;
     return;
   }
   std::size_t index = 0;
-  for (const host::Object& declaration : host::iterate(schema)) {
-    const host::Object name = host::text("param_", index++);
+  for (const Object& declaration : iterate(schema)) {
+    const Object name = text("param_", index++);
     if (!take(read_parameter(declaration, name), name)) return;
   }
 }
 
-bool is_input(host::Ref parameter);  // a data input, which a graph gives a subgraph
-extern host::Function<bool(host::Ref)> has_default;
+bool is_input(Ref parameter);  // a data input, which a graph gives a subgraph
+extern Function<bool(Ref)> has_default;
 
 // has a minimum, minimum, has a maximum, maximum, is valid
 using Bounds = std::tuple<bool, std::optional<double>, bool, std::optional<double>, bool>;
-extern host::Function<Bounds(host::Ref)> numeric_bounds;
+extern Function<Bounds(Ref)> numeric_bounds;
 bool is_within(const Bounds& bounds, double number);
 // A bound that is said to be there; TypeError when it is not.
 double given(const std::optional<double>& bound);
 
 // "[1.0, inf]"
-extern host::Function<host::Object(bool, host::Ref, bool, host::Ref)> numeric_range_label;
+extern Function<Object(bool, Ref, bool, Ref)> numeric_range_label;
 
 // (parameter, whether an earlier one got it): gives a window without a default the usual one.
-extern host::Function<std::tuple<host::Object, bool>(host::Ref, bool)> with_default_window;
+extern Function<std::tuple<Object, bool>(Ref, bool)> with_default_window;
 
 }  // namespace vostrahel

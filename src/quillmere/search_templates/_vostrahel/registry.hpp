@@ -9,25 +9,27 @@
 
 namespace vostrahel {
 
+using namespace host;
+
 // The registry's entry for a function, null when it knows none; nothing when this is no registry
 // that could be asked.
-std::optional<host::Object> find_registry_entry(host::Ref registry, host::Ref name);
+std::optional<Object> find_registry_entry(Ref registry, Ref name);
 
 // The registry of a search context, or None.
-extern host::Function<host::Object(host::Ref)> runtime_registry;
+extern Function<Object(Ref)> runtime_registry;
 
 // Why the registry cannot build a function, or None.
-extern host::Function<host::Object(host::Ref, host::Ref)> registry_safety_reason;
-extern host::Function<bool(host::Ref)> lazy_factory_resolves;
+extern Function<Object(Ref, Ref)> registry_safety_reason;
+extern Function<bool(Ref)> lazy_factory_resolves;
 
 // The vocabulary's entry overlaid with the registry's; the entry itself when there is none.
-extern host::Function<host::Object(host::Ref, host::Ref)> registry_function_metadata;
+extern Function<Object(Ref, Ref)> registry_function_metadata;
 
 // The usable parameters of a schema.
-extern host::Function<std::vector<host::Object>(host::Ref)> schema_param_list;
+extern Function<std::vector<Object>(Ref)> schema_param_list;
 // (registry parameter, vocabulary parameters by name)
-extern host::Function<host::Object(host::Ref, host::Ref)> merge_param_metadata;
+extern Function<Object(Ref, Ref)> merge_param_metadata;
 // (vocabulary schema, registry schema, declared arity or None)
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> merge_registry_param_schema;
+extern Function<Object(Ref, Ref, Ref)> merge_registry_param_schema;
 
 }  // namespace vostrahel

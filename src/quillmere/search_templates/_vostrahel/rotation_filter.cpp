@@ -4,8 +4,6 @@
 #include "registry.hpp"
 #include "rotation_schema.hpp"
 
-using namespace host;
-
 namespace vostrahel {
 
 namespace {

@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <limits>
 
-using namespace host;
-
 namespace vostrahel {
 
 using Arity = std::tuple<Object, Object>;

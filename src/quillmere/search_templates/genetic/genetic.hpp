@@ -5,13 +5,11 @@
 
 namespace genetic {
 
-using host::Function;
-using host::Object;
-using host::Ref;
+using namespace host;
 
 // The engine's functions are found by name at each call, so that a replacement made there takes
 // effect: engine.get().call("name"_n, …)
-inline const host::Global engine{"_engine"};
-inline const host::Global tarnwick{"_tarnwick"};  // the batch evaluator's module
+inline const Global engine{"_engine"};
+inline const Global tarnwick{"_tarnwick"};  // the batch evaluator's module
 
 }  // namespace genetic

@@ -2,7 +2,6 @@
 
 #include "host/json.hpp"
 
-using namespace host;
 using graph_data::add_key;
 using graph_data::is_map;
 

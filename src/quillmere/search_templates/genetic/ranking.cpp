@@ -1,7 +1,5 @@
 #include "ranking.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -1,7 +1,5 @@
 #include "result.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 bool passes(Ref result) { return result.item_or("passes"_n, Py_False).truth(); }

@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -18,7 +18,6 @@
   "max_improvement_rounds=DEFAULT_MAX_IMPROVEMENT_ROUNDS, "         \
   "process_timeout_seconds=_tarnwick.DEFAULT_SEARCH_TEMPLATE_TIMEOUT_SECONDS"
 
-using namespace host;
 using search_run::set_unless_frozen;
 using search_run::store;
 

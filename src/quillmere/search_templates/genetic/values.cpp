@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-using namespace host;
-
 namespace genetic {
 
 Object entry_of(Ref value, Ref key) {

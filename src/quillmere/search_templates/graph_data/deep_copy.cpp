@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-using namespace host;
-
 namespace graph_data {
 
 namespace {

@@ -1,7 +1,5 @@
 #include "graph.hpp"
 
-using namespace host;
-
 namespace graph_data {
 
 namespace {

@@ -9,8 +9,7 @@
 
 namespace graph_data {
 
-using host::Object;
-using host::Ref;
+using namespace host;
 
 // A dictionary, subclasses included.
 inline bool is_map(Ref value) { return PyDict_Check(value.get()); }
@@ -29,10 +28,10 @@ using Path = std::vector<Py_ssize_t>;
 template <class Visit>
 void walk(Ref graph, const Visit& visit, Path& path) {
   if (!is_map(graph)) return;
-  const host::RecursionGuard guard;
+  const RecursionGuard guard;
   visit(graph, path);
   path.push_back(0);
-  for (const Object& child : host::iterate(children(graph))) {
+  for (const Object& child : iterate(children(graph))) {
     if (is_map(child)) walk(child, visit, path);
     ++path.back();
   }
@@ -50,7 +49,7 @@ template <class Test>
 Path data_child_indexes(Ref map, const Test& is_data) {
   Path indexes;
   Py_ssize_t index = 0;
-  for (const Object& child : host::iterate(children(map))) {
+  for (const Object& child : iterate(children(map))) {
     if (is_data(child)) indexes.push_back(index);
     ++index;
   }

@@ -3,8 +3,6 @@
 
 #include "halvaric.hpp"
 
-using namespace host;
-
 namespace halvaric {
 
 namespace {

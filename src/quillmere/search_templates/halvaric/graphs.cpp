@@ -4,8 +4,6 @@
 
 #include <memory>
 
-using namespace host;
-
 namespace halvaric {
 
 namespace {

@@ -5,11 +5,9 @@
 
 namespace halvaric {
 
-using host::Function;
-using host::Object;
-using host::Ref;
+using namespace host;
 
-inline const host::Global engine{"_engine"};
+inline const Global engine{"_engine"};
 
 // A function of the engine module, found by name at each call, so that a replacement made there
 // takes effect.
@@ -19,7 +17,7 @@ Object support(Ref function, const A&... arguments) {
 }
 
 // Numbers stay the host's integers: an era may hold one beyond 64 bits.
-inline bool less(Ref left, long right) { return left.less(host::to_object(right)); }
+inline bool less(Ref left, long right) { return left.less(to_object(right)); }
 
 // graphs.cpp
 extern Function<Object(Ref, Ref, Ref, Ref)> graphs;

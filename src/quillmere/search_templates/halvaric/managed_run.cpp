@@ -4,7 +4,6 @@
 #include "halvaric.hpp"
 #include "search_run.hpp"
 
-using namespace host;
 using search_run::is_set;
 using search_run::requested_jobs;
 

@@ -4,7 +4,6 @@
 #include "halvaric.hpp"
 #include "search_run.hpp"
 
-using namespace host;
 using search_run::set_unless_frozen;
 using search_run::store;
 

@@ -1,7 +1,5 @@
 #include "search_run.hpp"
 
-using namespace host;
-
 namespace search_run {
 
 bool is_set(Ref stop_event) { return !stop_event.is_none() && stop_event.call("is_set"_n).truth(); }

@@ -5,8 +5,7 @@
 
 namespace search_run {
 
-using host::Object;
-using host::Ref;
+using namespace host;
 
 bool is_set(Ref stop_event);  // which may be None
 
@@ -20,12 +19,12 @@ void log_worker_count(Ref resolution, Ref context, const char* scope);
 // The class of a template whose settings are fixed once it is made: a slot for each, and a last
 // one,
 // "_frozen", that closes it. Its constructor fills them by `store`.
-host::ClassBody template_class(const char* name, std::initializer_list<const char*> settings);
+ClassBody template_class(const char* name, std::initializer_list<const char*> settings);
 
 // Past the guard below.
 template <class T>
 void store(Ref self, Ref slot, const T& value) {
-  host::checked(PyObject_GenericSetAttr(self.get(), slot.get(), host::to_object(value).get()));
+  checked(PyObject_GenericSetAttr(self.get(), slot.get(), to_object(value).get()));
 }
 
 // What `__setattr__` of such a template does; `kind` is its name in the refusal.

@@ -7,6 +7,8 @@
 
 namespace search_run {
 
-inline host::Ref wake_reader() { return host::interned<"_wake_reader">(); }
+using namespace host;
+
+inline Ref wake_reader() { return interned<"_wake_reader">(); }
 
 }  // namespace search_run

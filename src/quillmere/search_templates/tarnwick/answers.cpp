@@ -5,8 +5,6 @@
 #include <unistd.h>
 #include <cerrno>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

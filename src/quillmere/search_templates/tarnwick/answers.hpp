@@ -9,34 +9,36 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // A worker's end.
 class Answers {
  public:
-  explicit Answers(host::Ref queue);
+  explicit Answers(Ref queue);
 
   // What `send` has to write for a message. One that cannot be pickled fails here, where it can
   // still be replaced. A queue of another kind takes the message at once and leaves nothing.
-  host::Object prepare(host::Ref message) const;
+  Object prepare(Ref message) const;
   // Whether a prepared message is too long to be written before its reader takes the beginning.
-  bool has_to_be_read_meanwhile(host::Ref prepared) const;
+  bool has_to_be_read_meanwhile(Ref prepared) const;
   // The message is on its way when this returns, and no later death of the worker stops it.
-  void send(host::Ref prepared) const;
+  void send(Ref prepared) const;
 
  private:
-  host::Object queue_;
-  host::Object writer_;  // null for a queue of another kind
+  Object queue_;
+  Object writer_;  // null for a queue of another kind
 };
 
 // The batch's end. It takes the bytes as they arrive: the host's own `get` waits for the rest of a
 // message, and would wait for ever when its writer was killed in the middle.
 class AnswerReader {
  public:
-  explicit AnswerReader(host::Ref queue);
+  explicit AnswerReader(Ref queue);
 
   int descriptor() const { return descriptor_; }
 
   // The next message, still pickled; null while it is not there completely. Never waits.
-  host::Object next();
+  Object next();
   bool inside_message() const { return header_size_ > 0; }
 
  private:
@@ -46,7 +48,7 @@ class AnswerReader {
   int descriptor_;
   char header_[12];
   std::size_t header_size_ = 0;
-  host::Object body_;
+  Object body_;
   std::size_t body_size_ = 0;  // how much of it has arrived
 };
 

@@ -2,8 +2,6 @@
 
 #include "records.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Function<Object()> fork_context{"_fork_context()", [] {

@@ -6,15 +6,17 @@
 
 namespace tarnwick {
 
-// The host's fork context; ProcessEvaluationError where the platform cannot fork.
-extern host::Function<host::Object()> fork_context;
+using namespace host;
 
-host::Object make_child_candidate_class();  // _ChildCandidateEvaluation
+// The host's fork context; ProcessEvaluationError where the platform cannot fork.
+extern Function<Object()> fork_context;
+
+Object make_child_candidate_class();  // _ChildCandidateEvaluation
 
 // The candidate that `simulate` gets, from what `CandidateEvaluation.for_child` made.
-extern host::Function<host::Object(host::Ref)> child_candidate_from_payload;
+extern Function<Object(Ref)> child_candidate_from_payload;
 
 // The text of an error without the caller's data: for all but a refused priority, the class alone.
-extern host::Function<host::Object(host::Ref)> redact_child_exception_detail;
+extern Function<Object(Ref)> redact_child_exception_detail;
 
 }  // namespace tarnwick

@@ -6,44 +6,45 @@
 
 namespace tarnwick {
 
-extern host::Record process_cleanup_worker_result;  // the outcome for one worker
-extern host::Record process_cleanup_result;         // of a whole cleanup, when all are gone
-extern host::Record process_cleanup_authority_record;
+using namespace host;
 
-host::Object make_process_cleanup_error();  // the class ProcessCleanupError
+extern Record process_cleanup_worker_result;  // the outcome for one worker
+extern Record process_cleanup_result;         // of a whole cleanup, when all are gone
+extern Record process_cleanup_authority_record;
+
+Object make_process_cleanup_error();  // the class ProcessCleanupError
 
 // ProcessCleanupError with nothing but a reason.
-[[noreturn]] void raise_cleanup_error(host::Ref reason);
-[[noreturn]] void raise_cleanup_error(host::Ref reason, host::Ref cause);
+[[noreturn]] void raise_cleanup_error(Ref reason);
+[[noreturn]] void raise_cleanup_error(Ref reason, Ref cause);
 
-host::Object name_of(host::Ref process);  // its own, or that of its type
+Object name_of(Ref process);  // its own, or that of its type
 
 // "NAME (pid=PID)"
-extern host::Function<host::Object(host::Ref)> process_label;
+extern Function<Object(Ref)> process_label;
 
-bool is_owned_worker(host::Ref process);
+bool is_owned_worker(Ref process);
 
-extern host::Function<bool(host::Ref)> is_process_started;
+extern Function<bool(Ref)> is_process_started;
 
 // The one record of what is known about a worker, and its lock. Whoever observes, signals, waits
 // for, collects or closes the worker holds that lock.
-extern host::Function<host::Object(host::Ref)> process_cleanup_authority;
+extern Function<Object(Ref)> process_cleanup_authority;
 
 // Notes an exit code that the host has collected.
-void record_exit(host::Ref authority, host::Ref exitcode);
+void record_exit(Ref authority, Ref exitcode);
 
 // The exit code, or None while it is not known. Reading it collects an ended worker.
-extern host::Function<host::Object(host::Ref)> process_exitcode;
+extern Function<Object(Ref)> process_exitcode;
 
 // Closes the process object of a collected worker; the failure's text, if there is one, in a tuple.
-extern host::Function<host::Object(host::Ref, host::Ref)> close_reaped_process;
+extern Function<Object(Ref, Ref)> close_reaped_process;
 
 // "failed to ACTION WORKER during PHASE: ERROR"
-host::Object cleanup_failure(const char* action, host::Ref process, host::Ref phase,
-                             host::Ref error);
+Object cleanup_failure(const char* action, Ref process, Ref phase, Ref error);
 
 // Whether an error is one that a step of cleanup has to expect.
-bool is_expected(const host::Caught& error);
+bool is_expected(const Caught& error);
 
 // Runs a step that may fail in the ways that cleanup has to expect: then `report` gets the error,
 // and there is no result (false for a step that has none).
@@ -58,8 +59,8 @@ auto tolerate(Step step, Report report) {
       step();
       return true;
     }
-  } catch (const host::Error&) {
-    const host::Caught error;
+  } catch (const Error&) {
+    const Caught error;
     if (!is_expected(error)) error.rethrow();
     report(error.value());
     if constexpr (answers)

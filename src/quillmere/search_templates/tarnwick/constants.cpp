@@ -1,7 +1,5 @@
 #include "constants.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -6,6 +6,8 @@
 
 namespace tarnwick {
 
-void bind_constants(host::Module& module);
+using namespace host;
+
+void bind_constants(Module& module);
 
 }  // namespace tarnwick

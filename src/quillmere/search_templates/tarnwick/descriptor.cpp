@@ -1,7 +1,5 @@
 #include "descriptor.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 void Descriptor::close() {

@@ -5,10 +5,12 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 class Descriptor {
  public:
   Descriptor() = default;
-  explicit Descriptor(host::Ref number) : number_(number) {}
+  explicit Descriptor(Ref number) : number_(number) {}
   Descriptor(Descriptor&& other) = default;
   Descriptor& operator=(Descriptor&& other) noexcept {
     std::swap(number_, other.number_);
@@ -16,12 +18,12 @@ class Descriptor {
   }
   ~Descriptor() { close(); }
 
-  host::Ref number() const { return number_; }  // null once closed or released
-  host::Object release() { return std::move(number_); }
+  Ref number() const { return number_; }  // null once closed or released
+  Object release() { return std::move(number_); }
   void close();
 
  private:
-  host::Object number_;
+  Object number_;
 };
 
 struct Pipe {
@@ -31,6 +33,6 @@ struct Pipe {
 
 Pipe open_pipe();
 
-Descriptor open_pidfd(host::Ref pid);  // ready when that process has ended
+Descriptor open_pidfd(Ref pid);  // ready when that process has ended
 
 }  // namespace tarnwick

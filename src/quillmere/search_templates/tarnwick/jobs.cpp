@@ -8,8 +8,6 @@
 #include <cerrno>
 #include <cmath>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

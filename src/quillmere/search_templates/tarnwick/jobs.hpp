@@ -12,19 +12,21 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 class Jobs {
  public:
   // Who has a job, if not a worker, whose number is above zero.
   static constexpr std::int64_t nobody = 0;    // there is none, or it was withdrawn
   static constexpr std::int64_t waiting = -1;  // it waits for a worker
 
-  Jobs(host::Ref ctx, std::size_t places);
+  Jobs(Ref ctx, std::size_t places);
 
   // --- for the batch
 
   std::size_t free_place() const;  // there is one as long as fewer jobs are unfinished
   // Lets a job wait behind all others. Nobody may have or take the one that was there before.
-  void put(std::size_t place, host::Ref job);
+  void put(std::size_t place, Ref job);
   std::int64_t holder(std::size_t place) const;
   double taken_at(std::size_t place) const;  // infinite when a worker died while it took the job
   bool withdraw(std::size_t place);          // false when the job does not wait any more
@@ -37,7 +39,7 @@ class Jobs {
   // What it is given: like the host's queues this has `get` and `empty`, but it lasts no longer
   // than the jobs. `get` passes through the gate, a semaphore that is released once to let the
   // worker in.
-  host::Object queue_for(std::int64_t worker, host::Ref gate);
+  Object queue_for(std::int64_t worker, Ref gate);
 
  private:
   struct Place {
@@ -50,15 +52,15 @@ class Jobs {
     std::int64_t room = 0;
   };
 
-  host::Object take(std::int64_t worker);
-  host::Object take_first(std::int64_t worker);
-  host::Object read(const Place& place) const;
+  Object take(std::int64_t worker);
+  Object take_first(std::int64_t worker);
+  Object read(const Place& place) const;
   bool empty() const;
 
   const SharedMemory<Place> places_;
   const SharedMemory<std::atomic<bool>> stopped_{1};
-  const Descriptor contents_;   // a file without a name
-  const host::Object waiting_;  // counts at least the waiting jobs
+  const Descriptor contents_;  // a file without a name
+  const Object waiting_;       // counts at least the waiting jobs
   // Of the batch alone.
   std::int64_t last_ticket_ = 0;
   std::int64_t contents_end_ = 0;

@@ -1,7 +1,5 @@
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 double seconds(Ref name) { return to_double(bound(name)); }

@@ -9,7 +9,9 @@
 
 namespace tarnwick {
 
-double seconds(host::Ref name);  // a constant that is a time
+using namespace host;
+
+double seconds(Ref name);  // a constant that is a time
 
 double monotonic();
 void sleep_for(double seconds);
@@ -26,17 +28,17 @@ void warn(const char* format, const A&... arguments) {
 
 // Whether the host's own functions still stand under these names of one of its modules. Code that
 // does their work by system calls of its own may do so only then.
-bool unreplaced(host::Ref module, std::initializer_list<const char*> functions);
+bool unreplaced(Ref module, std::initializer_list<const char*> functions);
 
 // A message as it crosses between processes, and back.
-host::Object pickled(host::Ref message);
-host::Object unpickled(host::Ref message);
+Object pickled(Ref message);
+Object unpickled(Ref message);
 
 std::string platform();  // the host's name for it
 bool on_linux();
 bool on_darwin();
 
 // Those of the descriptors or process sentinels that are ready within the time; no time, no limit.
-host::Object wait_for_sentinels(host::Ref sentinels, std::optional<double> timeout);
+Object wait_for_sentinels(Ref sentinels, std::optional<double> timeout);
 
 }  // namespace tarnwick

@@ -1,7 +1,5 @@
 #include "records.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -10,6 +10,8 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 template <class T>
 class SharedMemory {
  public:
@@ -18,7 +20,7 @@ class SharedMemory {
         mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) {
       PyErr_SetFromErrno(PyExc_OSError);
-      throw host::Error{};
+      throw Error{};
     }
     things_ = {static_cast<T*>(memory), count};
     std::uninitialized_default_construct(things_.begin(), things_.end());

@@ -63,7 +63,7 @@ Measures measures(const ColumnTally& tally) {
           sum / static_cast<double>(tally.finite)};
 }
 
-std::optional<MatrixMeasures> measure_matrix(host::Ref matrix) {
+std::optional<MatrixMeasures> measure_matrix(Ref matrix) {
   const array_view::ArrayView view{matrix};
   if (!view.is_open() || view->ndim != 2) return std::nullopt;
   const ReadRow read = reader_of(view->format);

@@ -9,6 +9,8 @@
 
 namespace calderun {
 
+using namespace host;
+
 // Written once for a number and for a vector of numbers side by side, whose comparisons give a
 // mask. The sum is the host's sum(): rounding errors are added up apart.
 template <class Number, class Count>
@@ -56,6 +58,6 @@ struct MatrixMeasures {
 
 // For a NumPy array of two dimensions that holds floats or integers in the machine's own form;
 // nothing for any other value.
-std::optional<MatrixMeasures> measure_matrix(host::Ref matrix);
+std::optional<MatrixMeasures> measure_matrix(Ref matrix);
 
 }  // namespace calderun

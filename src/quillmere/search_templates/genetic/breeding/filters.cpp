@@ -2,7 +2,6 @@
 
 #include "graphs.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -5,8 +5,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -7,8 +7,6 @@
 #include "graphs.hpp"
 #include "ranking.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compose_next_batch{

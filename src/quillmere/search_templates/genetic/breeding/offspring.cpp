@@ -9,7 +9,6 @@
 
 #include <algorithm>
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <cmath>
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -4,7 +4,6 @@
 #include "graph.hpp"
 #include "wake_reader.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -3,7 +3,6 @@
 #include "graph.hpp"
 #include "values.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

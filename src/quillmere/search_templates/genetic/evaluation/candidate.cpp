@@ -6,7 +6,6 @@
 #include "result.hpp"
 #include "values.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -4,8 +4,6 @@
 
 #include <cmath>
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -4,8 +4,6 @@
 #include "graphs.hpp"
 #include "result.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

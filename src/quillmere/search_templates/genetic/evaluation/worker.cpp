@@ -3,7 +3,6 @@
 #include "evaluation/candidate.hpp"
 #include "graph.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -2,8 +2,6 @@
 
 #include "search_run.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

@@ -6,7 +6,6 @@
 
 #include <cmath>
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -8,7 +8,9 @@
 
 namespace genetic {
 
-inline const host::Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
+using namespace host;
+
+inline const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 
 // One field of a map or of any other object: (value, key, default)
 extern Function<Object(Ref, Ref, Ref)> field_value;

@@ -12,7 +12,6 @@
 #include "result.hpp"
 #include "values.hpp"
 
-using namespace host;
 using graph_data::add_key;
 using graph_data::is_map;
 

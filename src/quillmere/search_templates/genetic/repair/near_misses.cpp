@@ -11,7 +11,6 @@
 
 #include <algorithm>
 
-using namespace host;
 using graph_data::add_key;
 using graph_data::is_map;
 

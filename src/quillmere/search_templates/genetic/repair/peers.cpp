@@ -10,7 +10,6 @@
 #include <cmath>
 #include <limits>
 
-using namespace host;
 using graph_data::add_key;
 using graph_data::is_feature;
 using graph_data::is_map;

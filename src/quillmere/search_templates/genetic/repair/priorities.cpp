@@ -3,8 +3,6 @@
 #include "repair/failures.hpp"
 #include "values.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

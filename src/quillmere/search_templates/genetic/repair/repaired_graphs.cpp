@@ -5,7 +5,6 @@
 #include "repair/gates.hpp"
 #include "repair/priorities.hpp"
 
-using namespace host;
 using graph_data::is_map;
 
 namespace genetic {

@@ -3,7 +3,6 @@
 #include "repair/repair.hpp"
 #include "search_run.hpp"
 
-using namespace host;
 using search_run::is_set;
 
 namespace genetic {

@@ -8,7 +8,6 @@
 #include "run/state.hpp"
 #include "search_run.hpp"
 
-using namespace host;
 using search_run::is_set;
 
 namespace genetic {

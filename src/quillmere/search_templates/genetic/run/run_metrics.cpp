@@ -2,8 +2,6 @@
 
 #include "values.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 Function<bool(Ref, Ref)> callable_accepts_keyword{

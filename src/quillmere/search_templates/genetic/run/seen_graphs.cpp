@@ -1,7 +1,5 @@
 #include "run/seen_graphs.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

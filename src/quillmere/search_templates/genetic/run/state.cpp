@@ -4,8 +4,6 @@
 #include "repair/repair.hpp"
 #include "run/run_metrics.hpp"
 
-using namespace host;
-
 namespace genetic {
 
 namespace {

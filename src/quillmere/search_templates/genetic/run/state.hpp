@@ -7,16 +7,18 @@
 
 namespace genetic {
 
+using namespace host;
+
 struct Run {
   Object context;
   Object config;
   Object process_count;
 
   long long batch_index = 0;
-  Object prior_results = host::make_list();  // the next generation is bred from these
-  bool force_restart = false;                // or from nothing
-  Object best_score;                         // null before the first passing result
-  long long stagnant_batches = 0;            // generations since it last rose
+  Object prior_results = make_list();  // the next generation is bred from these
+  bool force_restart = false;          // or from nothing
+  Object best_score;                   // null before the first passing result
+  long long stagnant_batches = 0;      // generations since it last rose
   Object seen_graph_keys = make_seen_graphs();
 
   long long candidate_count = 0;

@@ -15,18 +15,20 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 struct Candidate {
-  host::Object given;  // the caller's record
+  Object given;  // the caller's record
 
   long long attempt = 0;  // the current one
   long long failures = 0;
   long long timeouts = 0;  // those of the failures that were one
   std::size_t job = 0;     // its place among the jobs, from its first dispatch to its end
   double dispatched_at = 0.0;
-  host::Object result{};
+  Object result{};
 
   // The caller's own number of it.
-  host::Object index() const {
+  Object index() const {
     using namespace host;
     return given.attr("candidate_index"_n);
   }
@@ -41,9 +43,9 @@ struct Run {
 
 struct Worker {
   long long number;  // from 1
-  host::Object process;
-  host::Object gate;   // a semaphore: it takes no job before this is released
-  host::Object queue;  // on which it answers
+  Object process;
+  Object gate;   // a semaphore: it takes no job before this is released
+  Object queue;  // on which it answers
   AnswerReader answers{queue};
 
   int end = -1;           // ready when it has ended, until that was seen
@@ -55,21 +57,21 @@ struct Worker {
 struct Batch {
   // Queues and processes fall away in finalizers, where an interrupt would get lost.
   ~Batch() {
-    host::finally([this] {
-      const host::Uninterrupted dropping;
+    finally([this] {
+      const Uninterrupted dropping;
       workers.clear();
     });
   }
 
-  const host::Object config;
-  const host::Object simulate;
+  const Object config;
+  const Object simulate;
   const long long worker_count;
   const long long worker_memory_limit_bytes;
   const long long retry_limit;
   const double result_timeout_seconds;  // the budget of one attempt
   const bool drain_terminal_timeouts;
-  const host::Object process_priority;
-  const host::Object ctx;
+  const Object process_priority;
+  const Object ctx;
   const long long max_in_flight;
 
   std::vector<Candidate> candidates;
@@ -79,7 +81,7 @@ struct Batch {
 
   std::deque<Worker> workers{};  // every worker of the batch, in the order made
   long long init_failures = 0;
-  std::vector<host::Object> terminal_errors{};
+  std::vector<Object> terminal_errors{};
 
   double next_look = 0.0;  // when the workers have to be judged again
   double next_progress_log = 0.0;

@@ -1,7 +1,5 @@
 #include "batch/callbacks.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 bool is_stop_requested(Ref config) {

@@ -6,26 +6,27 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 template <class... A>
-void call_back(host::Ref config, host::Ref name, const A&... arguments) {
-  const host::Object callback = config.attr(name);
-  if (host::is_callable(callback)) host::interruptible([&] { callback(arguments...); });
+void call_back(Ref config, Ref name, const A&... arguments) {
+  const Object callback = config.attr(name);
+  if (is_callable(callback)) interruptible([&] { callback(arguments...); });
 }
 
-bool is_stop_requested(host::Ref config);
+bool is_stop_requested(Ref config);
 
 // One attempt at one candidate.
 struct Attempt {
   long long position;
   long long number;
-  host::Object candidate_index;
-  host::Object worker_pid;  // None when no worker is known
-  host::Object candidate;   // the caller's own record
+  Object candidate_index;
+  Object worker_pid;  // None when no worker is known
+  Object candidate;   // the caller's own record
 };
 
 // Before the attempt's job is sent.
-void announce_dispatch(host::Ref config, long long position, long long attempt,
-                       host::Ref candidate);
+void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate);
 
 struct Progress {
   std::size_t pending_count;
@@ -34,11 +35,11 @@ struct Progress {
 
 // Hands an event to the lifecycle callback, whose errors pass, and then to the progress callback,
 // whose errors are only logged.
-void send_event(host::Ref config, host::Ref event);
+void send_event(Ref config, Ref event);
 
 template <class... T>
-void send_event(host::Ref config, const char* name, const Progress& progress,
-                const Attempt& attempt, const host::KeywordArgument<T>&... more) {
+void send_event(Ref config, const char* name, const Progress& progress, const Attempt& attempt,
+                const KeywordArgument<T>&... more) {
   using namespace host;
   send_event(
       config,

@@ -9,8 +9,6 @@
 #include "outside.hpp"
 #include "records.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -6,9 +6,11 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 struct EndedWorker {
   Worker& worker;
-  host::Object exitcode;
+  Object exitcode;
 };
 
 // The workers whose end was not handled yet.

@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cmath>
 
-using namespace host;
-
 namespace tarnwick {
 
 Function<bool(double, double, Ref)> deadline_reached_with_observation_slop{

@@ -6,27 +6,27 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 struct Batch;
 struct Worker;
 
 // (now, deadline, timeout_seconds): a worker's end is seen a little late, so that its deadline
 // counts as reached a little early.
-extern host::Function<bool(double, double, host::Ref)> deadline_reached_with_observation_slop;
+extern Function<bool(double, double, Ref)> deadline_reached_with_observation_slop;
 
 // (*, timeout_seconds, exit_context, before_start_signal=False, worker_detail=None)
-extern host::Function<host::Object(host::Ref, host::Ref, bool, host::Ref)>
-    format_candidate_timeout_detail;
+extern Function<Object(Ref, Ref, bool, Ref)> format_candidate_timeout_detail;
 
 // (*, timeout_seconds, exit_context, candidate_index, position, attempt=None, worker_pid=None)
-extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref)>
-    log_candidate_timeout;
+extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> log_candidate_timeout;
 
 // One candidate's timeout, as events and errors tell it.
 struct CandidateTimeout {
   long long position;
-  host::Object worker_pid;
+  Object worker_pid;
   bool before_start_signal = false;  // its worker had not announced it
-  host::Object worker_detail = host::None;
+  Object worker_detail = None;
 };
 
 // Counts a timeout against a candidate whose worker has ended or is free. The candidate is tried

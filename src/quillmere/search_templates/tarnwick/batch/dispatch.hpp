@@ -6,6 +6,8 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 bool stop_if_requested(Batch& batch);  // a stop leaves nothing pending
 
 // Lets the job of an attempt wait for a worker: a candidate's first, or a retry.
@@ -23,7 +25,7 @@ std::vector<long long> in_flight(const Batch& batch);
 
 template <class... T>
 void emit_progress(const Batch& batch, const char* event, const Attempt& attempt,
-                   const host::KeywordArgument<T>&... more) {
+                   const KeywordArgument<T>&... more) {
   send_event(batch.config, event,
              {.pending_count = batch.pending.size(), .worker_count = batch.worker_count}, attempt,
              more...);

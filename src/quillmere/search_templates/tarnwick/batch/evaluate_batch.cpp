@@ -13,8 +13,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

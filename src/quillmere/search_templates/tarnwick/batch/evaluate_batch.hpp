@@ -5,8 +5,10 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // (candidates, simulate, *, config=None): the results of the candidates that completed, in the
 // order of the candidates.
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> evaluate_candidate_batch;
+extern Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch;
 
 }  // namespace tarnwick

@@ -8,8 +8,6 @@
 
 #include <vector>
 
-using namespace host;
-
 namespace tarnwick {
 
 Function<void()> warn_windows_inline_once{"_warn_windows_inline_once() -> None", [] {

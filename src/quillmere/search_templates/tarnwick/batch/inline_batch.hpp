@@ -7,10 +7,11 @@
 
 namespace tarnwick {
 
-// (candidate_list, simulate, *, config, retry_limit, result_timeout_seconds, process_priority)
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref, long long, double, host::Ref)>
-    evaluate_candidate_batch_inline;
+using namespace host;
 
-extern host::Function<void()> warn_windows_inline_once;
+// (candidate_list, simulate, *, config, retry_limit, result_timeout_seconds, process_priority)
+extern Function<Object(Ref, Ref, Ref, long long, double, Ref)> evaluate_candidate_batch_inline;
+
+extern Function<void()> warn_windows_inline_once;
 
 }  // namespace tarnwick

@@ -12,8 +12,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -8,8 +8,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace tarnwick {
 
 Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail{

@@ -6,11 +6,12 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 struct Batch;
 
 // (*, worker_pid, candidate_index, resident_bytes, limit_bytes)
-extern host::Function<host::Object(host::Ref, host::Ref, long long, long long)>
-    format_worker_memory_breach_detail;
+extern Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail;
 
 void enforce_worker_memory_limit(Batch& batch);
 

@@ -9,8 +9,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -5,6 +5,8 @@
 
 namespace tarnwick {
 
-void handle_message(Batch& batch, Worker& worker, host::Ref message);
+using namespace host;
+
+void handle_message(Batch& batch, Worker& worker, Ref message);
 
 }  // namespace tarnwick

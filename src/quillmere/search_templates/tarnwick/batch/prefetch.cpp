@@ -2,8 +2,6 @@
 
 #include <vector>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

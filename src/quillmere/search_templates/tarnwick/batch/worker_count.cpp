@@ -2,8 +2,6 @@
 
 #include "setting.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

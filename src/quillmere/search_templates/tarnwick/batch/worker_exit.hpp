@@ -5,17 +5,17 @@
 
 namespace tarnwick {
 
-extern host::Record worker_exit_classification;  // WorkerExitClassification
+using namespace host;
 
-extern host::Function<host::Object(host::Ref)> signal_name;
-extern host::Function<host::Object(host::Ref)> classify_worker_exit;
+extern Record worker_exit_classification;  // WorkerExitClassification
+
+extern Function<Object(Ref)> signal_name;
+extern Function<Object(Ref)> classify_worker_exit;
 
 // (process, exitcode, *, exit_context)
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> format_worker_exit_detail;
+extern Function<Object(Ref, Ref, Ref)> format_worker_exit_detail;
 
 // (process, exitcode, *, exit_context, candidate_index, position, attempt, failure_count, retrying)
-extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref,
-                           host::Ref, host::Ref)>
-    log_worker_exit;
+extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> log_worker_exit;
 
 }  // namespace tarnwick

@@ -5,8 +5,6 @@
 #include "outside.hpp"
 #include "records.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Worker& make_worker(Batch& batch) {

@@ -6,6 +6,8 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 Worker& make_worker(Batch& batch);  // not started yet
 
 // A worker that fails to start is replaced by a new one, as often as the batch's retries allow.
@@ -14,12 +16,12 @@ void start_workers(Batch& batch, std::vector<Worker*> workers);
 // Adds a worker while there is work.
 void replace_worker_if_needed(Batch& batch);
 
-std::vector<host::Object> processes_of(const Batch& batch);  // all, in the order made
+std::vector<Object> processes_of(const Batch& batch);  // all, in the order made
 
 // Shows the caller the workers that live.
 void refresh_worker_processes(const Batch& batch);
 
-void show_worker_processes(const Batch& batch, const std::vector<host::Object>& processes);
+void show_worker_processes(const Batch& batch, const std::vector<Object>& processes);
 
 // For one that has ended. Whatever job it still has waits for another worker again.
 void expect_nothing_more(Batch& batch, Worker& worker);

@@ -6,8 +6,6 @@
 #include "cleanup_records.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Function<Object(Ref)> validated_process_workers{"_validated_process_workers_for_cleanup(processes)",

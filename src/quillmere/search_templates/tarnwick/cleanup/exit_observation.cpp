@@ -3,8 +3,6 @@
 #include "cleanup_records.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -8,17 +8,18 @@
 
 namespace tarnwick {
 
-extern host::Function<std::optional<bool>(host::Ref)> is_process_alive_for_cleanup;
-extern host::Function<std::optional<bool>(host::Ref)> process_exit_observed_without_reaping;
+using namespace host;
+
+extern Function<std::optional<bool>(Ref)> is_process_alive_for_cleanup;
+extern Function<std::optional<bool>(Ref)> process_exit_observed_without_reaping;
 
 // Whether a worker's anchor may still run; false when it has none.
-extern host::Function<bool(host::Ref)> anchor_exit_unobserved;
+extern Function<bool(Ref)> anchor_exit_unobserved;
 
 // Both wait for all workers within one time and return a tuple with the texts of what failed.
 // (processes, deadline, phase, include_anchors)
-extern host::Function<host::Object(host::Ref, double, host::Ref, bool)>
-    wait_processes_without_reaping;
+extern Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping;
 // (processes, seconds, phase): this one collects and closes.
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> join_processes_for_cleanup;
+extern Function<Object(Ref, Ref, Ref)> join_processes_for_cleanup;
 
 }  // namespace tarnwick

@@ -5,8 +5,6 @@
 #include "groups/groups.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 bool is_proved_terminal(Ref leader, Ref owned_process_group) {

@@ -6,15 +6,17 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // (process, signal, owned group or None): True when delivered, False when the target was already
 // gone; ProcessCleanupError when it failed or the group may be another's by now.
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> signal_process_or_group;
+extern Function<Object(Ref, Ref, Ref)> signal_process_or_group;
 
 // The same for a caller that has only the process.
-extern host::Function<host::Object(host::Ref, host::Ref)> signal_process;
+extern Function<Object(Ref, Ref)> signal_process;
 
 // Whether a group whose anchor has ended is proven gone, within the usual time and with what is
 // known of the group's leader.
-bool is_proved_terminal(host::Ref leader, host::Ref owned_process_group);
+bool is_proved_terminal(Ref leader, Ref owned_process_group);
 
 }  // namespace tarnwick

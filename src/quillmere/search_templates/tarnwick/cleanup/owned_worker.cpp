@@ -11,8 +11,6 @@
 
 #include <algorithm>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

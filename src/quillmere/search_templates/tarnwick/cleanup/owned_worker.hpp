@@ -7,6 +7,8 @@
 
 namespace tarnwick {
 
-host::Object make_owned_worker_class();  // _OwnedWorkerProcess
+using namespace host;
+
+Object make_owned_worker_class();  // _OwnedWorkerProcess
 
 }  // namespace tarnwick

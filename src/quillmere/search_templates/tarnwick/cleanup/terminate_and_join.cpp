@@ -8,8 +8,6 @@
 #include "groups/groups.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

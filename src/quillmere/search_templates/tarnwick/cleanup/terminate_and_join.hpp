@@ -6,7 +6,9 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // One worker; when its end cannot be proved, once more with the second time.
-host::Object terminate_patiently(host::Ref process, host::Ref timeout, host::Ref second_timeout);
+Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout);
 
 }  // namespace tarnwick

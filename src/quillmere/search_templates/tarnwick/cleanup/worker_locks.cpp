@@ -6,8 +6,6 @@
 #include <map>
 #include <ranges>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

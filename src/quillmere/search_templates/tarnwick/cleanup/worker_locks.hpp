@@ -5,20 +5,22 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // A context manager over the locks of all distinct workers. They are taken in one fixed order, so
 // that two cleanups never wait for each other; it hands out the authorities in that order.
-extern host::Function<host::Object(host::Ref)> locked_process_cleanup_authorities;
+extern Function<Object(Ref)> locked_process_cleanup_authorities;
 
 // The same for a C++ scope.
 class LockedWorkers {
  public:
-  explicit LockedWorkers(host::Ref processes);
+  explicit LockedWorkers(Ref processes);
   ~LockedWorkers();
   LockedWorkers(const LockedWorkers&) = delete;
   LockedWorkers& operator=(const LockedWorkers&) = delete;
 
  private:
-  host::Object manager_;
+  Object manager_;
 };
 
 }  // namespace tarnwick

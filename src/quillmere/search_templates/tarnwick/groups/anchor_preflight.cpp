@@ -6,8 +6,6 @@
 #include "outside.hpp"
 #include "records.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -6,12 +6,14 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // Probes with real children until it has once succeeded in this process. On failure it logs what
 // to repair and raises ProcessEvaluationError.
-extern host::Function<void()> verify_process_group_anchor_capability;
+extern Function<void()> verify_process_group_anchor_capability;
 
-extern host::Function<void()> probe_exit_sentinel;
-extern host::Function<void()> probe_anchor_readiness;
-extern host::Function<void(host::Ref)> raise_anchor_capability_unavailable;
+extern Function<void()> probe_exit_sentinel;
+extern Function<void()> probe_anchor_readiness;
+extern Function<void(Ref)> raise_anchor_capability_unavailable;
 
 }  // namespace tarnwick

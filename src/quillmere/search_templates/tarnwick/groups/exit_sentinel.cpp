@@ -4,8 +4,6 @@
 #include "descriptor.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

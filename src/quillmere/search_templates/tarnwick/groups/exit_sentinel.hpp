@@ -5,12 +5,14 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // (descriptor, "pidfd" | "pidfd-syscall" | "pid-watcher") for a child that `subprocess` started.
 // The caller closes the descriptor. Only the watcher collects the child's exit status.
-extern host::Function<host::Object(host::Ref)> open_process_exit_sentinel;
+extern Function<Object(Ref)> open_process_exit_sentinel;
 
-extern host::Function<host::Object(host::Ref)> open_pidfd_via_syscall;
-extern host::Function<host::Object(host::Ref)> open_watcher_exit_sentinel;
-extern host::Function<void(host::Ref, host::Ref)> warn_degraded_sentinel_once;
+extern Function<Object(Ref)> open_pidfd_via_syscall;
+extern Function<Object(Ref)> open_watcher_exit_sentinel;
+extern Function<void(Ref, Ref)> warn_degraded_sentinel_once;
 
 }  // namespace tarnwick

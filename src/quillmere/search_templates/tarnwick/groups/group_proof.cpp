@@ -8,8 +8,6 @@
 #include "groups/reaped_group.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -6,14 +6,16 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // The ids of those groups of which a member was seen to have ended and none to live, before the
 // deadline. Any doubt about who a process is proves nothing for any group.
-extern host::Function<host::Object(host::Ref, double, host::Ref, host::Ref)> ended_process_groups;
+extern Function<Object(Ref, double, Ref, Ref)> ended_process_groups;
 
 // The same for records of owned groups; on a system without /proc nothing is proven.
-extern host::Function<host::Object(host::Ref, double)> terminal_owned_process_groups;
+extern Function<Object(Ref, double)> terminal_owned_process_groups;
 
 // False when the group is proven gone, None when that is not known.
-extern host::Function<host::Object(host::Ref, host::Ref, host::Ref)> is_owned_process_group_alive;
+extern Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive;
 
 }  // namespace tarnwick

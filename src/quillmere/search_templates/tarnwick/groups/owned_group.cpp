@@ -3,8 +3,6 @@
 #include "groups/process_table.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Record owned_process_group{

@@ -7,29 +7,31 @@
 
 namespace tarnwick {
 
-extern host::Record owned_process_group;
-extern host::Record worker_identity;
+using namespace host;
+
+extern Record owned_process_group;
+extern Record worker_identity;
 
 // What a step of taking ownership gives. An error of these kinds becomes the cause of a
 // ProcessCleanupError; `reason` tells it.
 template <class Step, class Reason>
-host::Object established(host::Ref kinds, Step step, Reason reason) {
+Object established(Ref kinds, Step step, Reason reason) {
   try {
     return step();
-  } catch (const host::Error&) {
-    const host::Caught error;
+  } catch (const Error&) {
+    const Caught error;
     if (!error.is(kinds)) error.rethrow();
     raise_cleanup_error(reason(error.value()), error.value());
   }
 }
 
 // The group that a process leads, without an anchor; None when it leads none.
-extern host::Function<host::Object(host::Ref)> owned_process_group_id;
+extern Function<Object(Ref)> owned_process_group_id;
 
 // True while the group is the recorded one, False when it must not be signalled, None when the
 // process that would tell is gone.
-extern host::Function<host::Object(host::Ref, host::Ref)> owned_process_group_identity_is_current;
+extern Function<Object(Ref, Ref)> owned_process_group_identity_is_current;
 
-extern host::Function<host::Object(host::Ref)> process_worker_identity;
+extern Function<Object(Ref)> process_worker_identity;
 
 }  // namespace tarnwick

@@ -3,8 +3,6 @@
 #include "groups/starting.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Constant<std::string_view> anchor_program{"_PROCESS_GROUP_ANCHOR_PROGRAM", R"(import ctypes

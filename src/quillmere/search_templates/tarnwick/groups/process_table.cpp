@@ -5,8 +5,6 @@
 #include "descriptor.hpp"
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 Record linux_process_identity{

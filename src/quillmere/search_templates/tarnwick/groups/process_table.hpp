@@ -8,30 +8,32 @@
 
 namespace tarnwick {
 
-extern host::Record linux_process_identity;
+using namespace host;
 
-extern host::Function<host::Object(host::Ref, host::Ref)> parse_stat;
+extern Record linux_process_identity;
+
+extern Function<Object(Ref, Ref)> parse_stat;
 
 // The identity of a pid below a root, or None when its file is not that process's line. Errors
 // of reading the file pass.
-extern host::Function<host::Object(host::Ref, host::Ref)> read_process_identity;
+extern Function<Object(Ref, Ref)> read_process_identity;
 
 // What `ask` answers about a process, or nothing when that process is gone.
 template <class Ask>
 auto unless_gone(Ask ask) {
-  return host::attempt({PyExc_FileNotFoundError, PyExc_ProcessLookupError}, ask);
+  return attempt({PyExc_FileNotFoundError, PyExc_ProcessLookupError}, ask);
 }
 
 struct GroupsSeen {
   std::set<long long> live;   // with a member that runs
   std::set<long long> ended;  // with a member that has ended
 
-  void add(long long group, host::Ref member);  // by the member's identity
+  void add(long long group, Ref member);  // by the member's identity
 };
 
 // Adds what one pass over all processes but `apart` shows of `groups`. False when a member could
 // not be inspected or the deadline came in between: then the pass shows nothing of any group.
-bool look_at_groups(GroupsSeen& seen, host::Ref proc_root, const std::set<long long>& groups,
+bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
                     const std::set<long long>& apart, double deadline);
 
 }  // namespace tarnwick

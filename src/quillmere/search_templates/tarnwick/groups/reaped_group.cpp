@@ -5,8 +5,6 @@
 
 #include <cmath>
 
-using namespace host;
-
 namespace tarnwick {
 
 GroupProbe probe_group(long long group) {

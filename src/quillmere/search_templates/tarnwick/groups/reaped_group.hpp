@@ -7,8 +7,10 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // (owned group, deadline, whether the leader is known to have ended)
-extern host::Function<bool(host::Ref, double, host::Ref)> reaped_anchor_proves_group_terminal;
+extern Function<bool(Ref, double, Ref)> reaped_anchor_proves_group_terminal;
 
 // Those of the groups that are proved so by one look at the process table, on Linux.
 std::set<long long> groups_without_live_member(const std::set<long long>& groups);

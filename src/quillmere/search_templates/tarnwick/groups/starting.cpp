@@ -7,8 +7,6 @@
 #include <unistd.h>
 #include <csignal>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -9,18 +9,20 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // The exit code of a process whose status somebody else has collected: a caller's handler for ended
 // children, or the system when the caller ignores them.
 constexpr int unknown_exit = 255;
 
 // Starts the host's process object `process`. Where the system has pidfds, its sentinel is one.
-void start_forked(host::Ref process);
+void start_forked(Ref process);
 
-host::Object make_worker_launcher_class();  // how such an object then makes its process
+Object make_worker_launcher_class();  // how such an object then makes its process
 
 // A started program, with those members of the host's `Popen` that are used here:
 // pid, returncode, poll(), wait(timeout=None), kill().
-extern host::Record started_program;
+extern Record started_program;
 
 // The number under which a program finds the descriptor that it was given.
 constexpr int given_end = 3;
@@ -28,11 +30,10 @@ constexpr int given_end = 3;
 // Starts `arguments` by the file `executable`, or else by the one that they name first. The program
 // gets `end`, if there is one, the null device for its standard streams, and nothing else that is
 // open here. It joins a process group, or leads a session of its own when that is None.
-host::Object start_program(host::Ref arguments, host::Ref executable, host::Ref process_group,
-                           const Descriptor& end = {});
+Object start_program(Ref arguments, Ref executable, Ref process_group, const Descriptor& end = {});
 
 // The kinds of error that starting or ending a program may raise.
-host::Object child_errors();
+Object child_errors();
 
 // Runs a step of ending a program that may have ended by itself. False when it raised one of these.
 template <class Step>
@@ -40,8 +41,8 @@ bool regardless(Step step) {
   try {
     step();
     return true;
-  } catch (const host::Error&) {
-    const host::Caught error;
+  } catch (const Error&) {
+    const Caught error;
     if (!error.is(child_errors())) error.rethrow();
     return false;
   }

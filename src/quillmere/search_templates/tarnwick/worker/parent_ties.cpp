@@ -2,8 +2,6 @@
 
 #include "outside.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

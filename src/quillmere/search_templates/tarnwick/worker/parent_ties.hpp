@@ -7,16 +7,18 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // Lets the kernel send the signal when the parent dies. Whether that is set up.
-extern host::Function<bool(host::Ref)> set_parent_death_signal;
+extern Function<bool(Ref)> set_parent_death_signal;
 
 // Kills this process if the one that made it is gone: one that died before the signal was set up
 // sends none.
 void end_if_orphaned();
 
-extern host::Function<void()> start_owned_process_group;
+extern Function<void()> start_owned_process_group;
 
 // Gives the terminate and interrupt signals their default action back.
-extern host::Function<void()> restore_worker_signal_defaults;
+extern Function<void()> restore_worker_signal_defaults;
 
 }  // namespace tarnwick

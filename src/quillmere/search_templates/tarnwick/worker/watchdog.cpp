@@ -7,8 +7,6 @@
 #include "worker/light_watchdog.hpp"
 #include "worker/parent_ties.hpp"
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

@@ -7,22 +7,24 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // The watchdog's process id, or None when the candidate runs without one.
-extern host::Function<host::Object(host::Ref)> start_worker_watchdog;
+extern Function<Object(Ref)> start_worker_watchdog;
 
 // Takes what the start returned.
-extern host::Function<void(host::Ref)> stop_worker_watchdog;
+extern Function<void(Ref)> stop_worker_watchdog;
 
 // What the two functions do for one candidate, at less cost where the host allows it: then the
 // stop does not wait until the watchdog's process is gone.
 class CandidateWatchdog {
  public:
-  explicit CandidateWatchdog(host::Ref timeout);
+  explicit CandidateWatchdog(Ref timeout);
   void stop() const;
 
  private:
   bool light_ = false;
-  host::Object pid_;  // what the start returned, for one that is not
+  Object pid_;  // what the start returned, for one that is not
 };
 
 void wait_for_stopped_watchdogs();

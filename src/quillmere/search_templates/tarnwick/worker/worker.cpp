@@ -8,8 +8,6 @@
 
 #include <unistd.h>
 
-using namespace host;
-
 namespace tarnwick {
 
 namespace {

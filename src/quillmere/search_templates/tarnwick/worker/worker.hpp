@@ -6,12 +6,12 @@
 
 namespace tarnwick {
 
+using namespace host;
+
 // The target of a worker process: job queue, result queue, simulate, timeout in seconds, start
 // queue or None, priority.
-extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref)>
-    worker_entry;
+extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry;
 
-extern host::Function<void(host::Ref, host::Ref, host::Ref, host::Ref, host::Ref, host::Ref)>
-    worker_main;
+extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main;
 
 }  // namespace tarnwick
