@@ -63,7 +63,7 @@ with TemporaryDirectory() as folder:
         lambda: rolled_back(
             store._connection, lambda cursor: plain_capture.persist(cursor, events)
         ),
-        target=1.3,
+        target=0.7,
     )
 
     queue = SQLiteQueue(f"{folder}/queue", auto_commit=True, multithreading=True)

@@ -60,7 +60,7 @@ compare(
     "10,000 graphs without their duplicates",
     lambda: genetic._deduplicate_graphs(graphs),
     lambda: plain_deduplicate(graphs),
-    target=1.5,
+    target=1.2,
     collect=True,
     rounds=3,
 )

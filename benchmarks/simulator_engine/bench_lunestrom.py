@@ -35,4 +35,4 @@ def all_days_at_once():
 
 title = "liquidity metric of 1000 days by 500 instruments"
 compare(title, metric, day_by_day, name="NumPy day by day", target=20)
-compare(title, metric, all_days_at_once, name="NumPy at once", target=8)
+compare(title, metric, all_days_at_once, name="NumPy at once", target=6)

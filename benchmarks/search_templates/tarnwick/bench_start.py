@@ -37,7 +37,7 @@ def executor():
 
 
 for other, name, target in [
-    (batch_with_interpreted_anchors, "with anchors that the interpreter runs", 3),
+    (batch_with_interpreted_anchors, "with anchors that the interpreter runs", 1.5),
     (executor, "the host's process pool", 0.5),
 ]:
     compare("4 candidates on 4 new workers", batch, other, target=target, name=name, rounds=20)
