@@ -1,5 +1,6 @@
 import copy
 import json
+import signal
 from collections import OrderedDict
 from enum import StrEnum
 
@@ -237,12 +238,12 @@ def validate(graph):
         validate(child)
 
 
-def repair(result):
+def repair(result, validator=validate):
     return jorumbel.derive_reaction_improvements(
         result,
         vocabulary={},
         safe_rotation_specs=SPECS,
-        validator=validate,
+        validator=validator,
         structural_key=json.dumps,
         improvement_depth=1,
         extra_data_graphs=[feature(name) for name in HARMLESS],
@@ -268,6 +269,12 @@ def test_a_signal_that_rests_on_one_asset_is_repaired():
     again = {improvement["graph"]["node"]: improvement["graph"] for improvement in repair(second)}
     assert set(again) == {"rank", "clip", "mean"}
     assert largest_share(again["rank"]) < 0.08
+
+
+def test_an_alarm_is_no_failure_of_a_repair(alarm):
+    result = {"graph": feature("one_asset"), "failures": {"max_weight_max": {"threshold": 0.08}}}
+    with pytest.raises(TimeoutError):
+        repair(result, lambda graph: signal.raise_signal(signal.SIGALRM))
 
 
 def test_a_repaired_graph_holds_plain_values_only():

@@ -198,15 +198,12 @@ Function<Objects(Ref)> prioritize_diverse_reaction_improvements{
 
 // The repaired graph, or null when the plan cannot be applied: then its text joins `errors`.
 Object apply(Ref result, Ref plan, Ref validator, Objects& errors) {
-  try {
-    return reactions.get().call("apply_reaction_plan"_n, result.item("graph"_n), plan,
-                                "validator"_k = validator);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_Exception)) error.rethrow();
-    errors.push_back(reaction_error_message(error.value()));
-    return {};
-  }
+  Object repaired;
+  tolerate([&] {
+    repaired = reactions.get().call("apply_reaction_plan"_n, result.item("graph"_n), plan,
+                                    "validator"_k = validator);
+  }, [&](Ref error) { errors.push_back(reaction_error_message(error)); });
+  return repaired;
 }
 
 Function<Objects(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> derive_reaction_improvements{

@@ -93,14 +93,11 @@ class EntrySteps : public Steps {
 Function<Object(Ref)> current_analytics{"_halvaric_current_analytics(ctx)", [](Ref ctx) {
   const Object refresh = ctx.attr_or("refresh_analytics"_n, None);
   if (is_callable(refresh)) {
-    try {
-      const Object fresh = refresh();
-      if (!fresh.is_none()) return fresh;
-    } catch (const Error&) {
-      const Caught error;
-      if (!error.is(PyExc_Exception)) error.rethrow();
+    Object fresh = None;
+    tolerate([&] { fresh = refresh(); }, [](Ref) {
       bound("logger"_n).call("debug"_n, "halvaric analytics refresh failed", "exc_info"_k = true);
-    }
+    });
+    if (!fresh.is_none()) return fresh;
   }
   return ctx.attr_or("analytics"_n, None);
 }};
