@@ -80,7 +80,7 @@ class detail::Hold {
     throw Error{};
   }
 
-  static inline std::uint64_t interrupts = 0;
+  static inline std::uint64_t interrupts = 0;  // rises before one leaves `interruptible`
 
  private:
   struct Replaced {
@@ -183,16 +183,14 @@ void interruptible(const std::function<void()>& act) {
   });
 }
 
-std::uint64_t interrupts_seen() { return Hold::interrupts; }
-
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report) {
   const Uninterrupted counting;
-  const auto interrupts = interrupts_seen();
+  const auto before = Hold::interrupts;
   try {
     interruptible(act);
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(PyExc_Exception) || interrupts_seen() != interrupts) error.rethrow();
+    if (!error.is(PyExc_Exception) || Hold::interrupts != before) error.rethrow();
     report(error.value());
   }
 }

@@ -54,9 +54,6 @@ inline void let_interrupts_in() {
   interruptible([] {});
 }
 
-// Rises before an interrupt leaves `interruptible`.
-std::uint64_t interrupts_seen();
-
 // Runs a caller's code that need not succeed: `report` is given an ordinary error of it, while an
 // interrupt passes, whatever kind of error that is.
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report);
