@@ -139,7 +139,7 @@ def test_a_program_may_end_while_its_threads_run_batches():
     with programs() as start:
         program = start("-W", "ignore", "-c", LEAVE, start_new_session=True)
         output, errors = program.communicate(timeout=120)
-        assert (program.returncode, output) == (0, "." * 20), errors
+        assert (program.returncode, output, errors) == (0, "." * 20, "")
         wait_until(lambda: not live_members(program.pid, os.getsid))
 
 

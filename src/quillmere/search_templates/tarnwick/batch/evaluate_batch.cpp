@@ -114,14 +114,7 @@ long long memory_limit_of(Ref config, std::size_t candidate_count) {
   return limit;
 }
 
-}  // namespace
-
-Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
-    "evaluate_candidate_batch(candidates: Iterable[CandidateEvaluation], "
-    "simulate: Callable[[CandidateEvaluation], Any], *, "
-    "config: ProcessEvaluationConfig | None = None) -> list[ProcessEvaluationResult]\n"
-    "Evaluate a batch of candidates in worker processes and return their results in order.",
-    [](Ref candidates, Ref simulate, Ref given_config) {
+Object evaluate(Ref candidates, Ref simulate, Ref given_config) {
   const Object config = given_config.is_none() ? process_evaluation_config() : given_config;
   retry_retained_worker_processes(config.attr("worker_processes"_n));
   const auto candidate_list = from_object<std::vector<Object>>(candidates);
@@ -187,6 +180,32 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
 
   run_both([&] { run_or_terminate(batch); }, [&] { shut_down(batch); });
   return outcome(batch);
+}
+
+// Whether the process is ending, and this thread with it.
+bool ends_with_process() {
+  const Object threading = bound("threading"_n);
+  return threading.call("current_thread"_n).attr("daemon"_n).truth() &&
+         (!threading.call("main_thread"_n).call("is_alive"_n).truth() ||
+          import_from("multiprocessing.util", "is_exiting")().truth());
+}
+
+}  // namespace
+
+Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
+    "evaluate_candidate_batch(candidates: Iterable[CandidateEvaluation], "
+    "simulate: Callable[[CandidateEvaluation], Any], *, "
+    "config: ProcessEvaluationConfig | None = None) -> list[ProcessEvaluationResult]\n"
+    "Evaluate a batch of candidates in worker processes and return their results in order.",
+    [](Ref candidates, Ref simulate, Ref config) {
+  try {
+    return evaluate(candidates, simulate, config);
+  } catch (const Error&) {
+    const Caught error;
+    if (!ends_with_process()) error.rethrow();
+    // A thread that still prints its error while the interpreter closes stderr aborts the process.
+    raise_object(Ref{PyExc_SystemExit}());
+  }
 }};
 
 }  // namespace tarnwick
