@@ -69,5 +69,6 @@ check-format: .venv/dev-ready
 	@.venv/bin/clang-format --dry-run -Werror $(cpp)
 	.venv/bin/ruff check -q . && .venv/bin/ruff format -q --check .
 
+# Earlier versions kept the record of the searches in build/search: nothing can build it anew.
 clean:
-	rm -rf build .venv
+	rm -rf .venv $(filter-out build/search,$(wildcard build/*))

@@ -5,8 +5,10 @@ import os
 import signal
 import sys
 import threading
+from contextlib import suppress
 from pathlib import Path
 
+from quillmere import worker_lock
 from quillmere.search_templates.halvaric import halvaric
 
 from . import genetic_search, random_search
@@ -14,9 +16,18 @@ from .backtester import Backtester
 from .context import SearchContext
 from .market import make_market
 
-DATA_DIR = Path(__file__).parents[2] / "build" / "search"
+ROOT = Path(__file__).parents[2]
 GRAPHS = 500
 BATCHES = 10
+
+
+def default_data_dir() -> Path:
+    """Where the record is kept. An earlier version had it among what is built."""
+    data_dir, former = ROOT / "record", ROOT / "build" / "search"
+    if not data_dir.exists() and worker_lock.holder(former) is None:
+        with suppress(OSError):  # there is none, or not on the same disk
+            former.rename(data_dir)
+    return former if former.exists() and not data_dir.exists() else data_dir
 
 
 def positive(text: str) -> int:
@@ -40,7 +51,9 @@ def main() -> int:
         type=positive,
         help=f"how many signals are evaluated (default: {GRAPHS})",
     )
-    parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
+    parser.add_argument(
+        "--data-dir", type=Path, default=default_data_dir(), help="where the record is kept"
+    )
     parser.add_argument(
         "--random", action="store_true", help="for comparison: only draw signals, keep no record"
     )
