@@ -5,6 +5,7 @@ that gave none is left alone for a while, longer each time.
 """
 
 import json
+import logging
 import socket
 from collections.abc import Callable
 from contextlib import closing, suppress
@@ -17,6 +18,7 @@ from urllib.parse import urlsplit
 REQUEST_SECONDS = 30
 LONGEST_ANSWER = 2**24  # bytes
 NO_ANSWER = (OSError, HTTPException, ValueError, RecursionError)  # the last: nested without end
+NO_SENSE = (*NO_ANSWER, TypeError, AttributeError, LookupError)  # nor is one that means nothing
 
 
 def pause(tries: int) -> float:
@@ -29,6 +31,8 @@ class Connection:
         self.address = address
         self.clock = clock
         self.silence = {}  # by path: the requests without an answer, and when to try again
+        self.status = None  # of the last answer
+        self.complaints = set()
 
     def is_resting(self, path: str) -> bool:
         return path in self.silence and self.clock() < self.silence[path][1]
@@ -40,11 +44,24 @@ class Connection:
         silent, _ = self.silence.get(path, (0, None))
         return pause(silent if silent > 1 else tries)
 
-    def request(self, path: str, body: bytes) -> Any:
-        """The answer, or one of the errors of NO_ANSWER."""
+    def complain(self, path: str, error: Exception) -> None:
+        """Logs each kind of failure once: what fails may be tried for ever."""
+        kind = path, self.status, type(error)
+        if kind not in self.complaints:
+            self.complaints.add(kind)
+            answer = f"an answer with status {self.status}" if self.status else "no answer"
+            logging.warning("%s: %s: %.300r", path, answer, error)
+
+    def request(
+        self, path: str, body: bytes, use: Callable[[Any], Any] = lambda answer: answer
+    ) -> Any:
+        """What `use` makes of the answer, or one of the errors of NO_ANSWER. An answer of which it
+        can make nothing, as NO_SENSE tells, counts as none.
+        """
         try:
-            answer = self._ask(path, body)
-        except NO_ANSWER:
+            answer = use(self._ask(path, body))
+        except NO_SENSE as error:
+            self.complain(path, error)
             tries = self.silence.get(path, (0, None))[0] + 1
             # Half of what the thing itself has to wait, so that first another one is tried.
             self.silence[path] = tries, self.clock() + timedelta(seconds=pause(tries) / 2)
@@ -53,6 +70,7 @@ class Connection:
         return answer
 
     def _ask(self, path: str, body: bytes) -> Any:
+        self.status = None
         address = urlsplit(self.address)
         kind = HTTPSConnection if address.scheme == "https" else HTTPConnection
         with closing(kind(address.netloc, timeout=REQUEST_SECONDS)) as connection:
@@ -63,8 +81,9 @@ class Connection:
             try:
                 connection.request("POST", f"{address.path}/{path}", body)
                 with connection.getresponse() as response:
+                    self.status = response.status
                     if response.status != 200:  # also when it sends us elsewhere
-                        raise HTTPException(f"the service answers {response.status}")
+                        raise HTTPException(response.reason)
                     answer = response.read(LONGEST_ANSWER + 1)
             finally:
                 end.cancel()

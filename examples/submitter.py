@@ -7,9 +7,11 @@ counts when it has come twice, and each answer replaces the one before.
 
 import json
 import time
+from contextlib import suppress
+from functools import partial
 from pathlib import Path
 
-from connection import NO_ANSWER, Connection
+from connection import NO_SENSE, Connection
 
 from quillmere.search_tracking import SearchTracker
 from quillmere.submissions.prestoval import notify_submission_status
@@ -52,12 +54,10 @@ def submit_signals(data_dir: Path, service: Connection) -> int:
         payload = json.loads(payload_json)
         signal = {name: value for name, value in payload.items() if not name.startswith("_")}
         news, is_decided = False, False
-        try:
-            answer = service.request("submit", json.dumps(signal).encode())
-            news = take_over(tracker, eval_id, answer)
-            is_decided = not news and answer["status"] in LAST_WORDS
-        except (*NO_ANSWER, LookupError, TypeError):
-            pass  # no answer, or none that means anything
+        with suppress(*NO_SENSE):
+            news, is_decided = service.request(
+                "submit", json.dumps(signal).encode(), partial(take_over, tracker, eval_id)
+            )
         tries = 1 if news else tries + 1
         ask_again_at = None if is_decided else time.time() + service.pause("submit", tries)
         with tracker.transaction() as record:
@@ -69,8 +69,8 @@ def submit_signals(data_dir: Path, service: Connection) -> int:
         return record.execute(f"SELECT COUNT(*) {OPEN}").fetchone()[0]
 
 
-def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> bool:
-    """Returns whether it says something else than the one before."""
+def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> tuple[bool, bool]:
+    """Returns whether it says something else than the one before, and whether all is said."""
     status, reason = answer["status"], answer.get("rejection_reason")
     if not isinstance(reason, str | None):
         raise TypeError("a reason is a text")
@@ -86,4 +86,5 @@ def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> bool:
             rejection_reason=reason,
             require_tracker=True,
         )
-        return record.execute(SAID, [eval_id]).fetchone() != before
+        news = record.execute(SAID, [eval_id]).fetchone() != before
+    return news, not news and status in LAST_WORDS
