@@ -15,7 +15,7 @@ from types import SimpleNamespace
 from uuid import uuid4
 
 from quillmere import private_files
-from quillmere.persistence import doskavel
+from quillmere.persistence import ambrecott, doskavel
 from quillmere.persistence.contributor_event_consent import (
     ContributorEventConsent,
     ContributorEventConsentGate,
@@ -29,7 +29,7 @@ from .signals import names
 
 CONSENT_FILE = "consent.json"
 CONSENT = {
-    "agreed_to": "The service on this machine gets a record of every signal that I evaluate,"
+    "agreed_to": "The service gets a record of every signal that I evaluate,"
     " also of those from before today.",
     "consent_version": "1",
     "effective_at_utc": "2000-01-01T00:00:00Z",
@@ -76,6 +76,7 @@ def agree(data_dir: Path) -> ContributorEventConsentGate:
     with _alone(data_dir):
         if not (data_dir / CONSENT_FILE).exists():
             _write(data_dir / CONSENT_FILE, CONSENT)
+        _owner(data_dir)  # a mistyped one is to be found before anything is sent
         return _consent(data_dir)
 
 
@@ -135,11 +136,19 @@ def _consent(data_dir: Path) -> ContributorEventConsentGate | None:
 
 
 def _owner(data_dir: Path) -> dict:
-    """Who the contributor is: made up, once."""
+    """Who the contributor is. What they have not entered is made up, once."""
     file = data_dir / "identity.json"
-    if not file.exists():
-        _write(file, {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex})
-    return json.loads(file.read_text())
+    try:
+        entered = json.loads(file.read_text()) if file.exists() else {}
+        made_up = {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex}
+        owner = made_up | entered
+        wallet = ambrecott._normalized_wallet(owner["wallet_address"])
+        ambrecott._bounded_utf8(owner["instance"], "instance")
+    except (ValueError, TypeError) as error:
+        raise RuntimeError(f"{file} does not say who the contributor is: {error}") from None
+    if owner != entered:
+        _write(file, owner)
+    return owner | {"wallet_address": wallet}
 
 
 def _uncaptured(tracker: SearchTracker) -> list[dict]:

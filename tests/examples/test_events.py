@@ -1,5 +1,6 @@
 """What was evaluated becomes events, once, as far as the contributor agrees."""
 
+import json
 import threading
 from contextlib import closing
 
@@ -39,6 +40,21 @@ def test_a_search_survives_a_consent_that_says_nothing(tmp_path, text):
     assert genetic_search.run(market, 1, 1, 1, tmp_path, threading.Event()) is None
     with pytest.raises(RuntimeError, match=CONSENT_FILE):
         agree(tmp_path)
+
+
+def test_nothing_is_stored_for_an_owner_who_was_mistyped(tmp_path):
+    backtester = Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0})
+    evaluate(RecordingContext(backtester, tmp_path), "volume")
+    for mistyped in {"wallet_address": "0x12"}, {"wallet_address": None}, {"instance": 1}, []:
+        (tmp_path / "identity.json").write_text(json.dumps(mistyped))
+        for use in agree, capture_evaluations:
+            with pytest.raises(RuntimeError, match=r"identity\.json"):
+                use(tmp_path)
+    wallet = "0x" + "aB" * 20
+    (tmp_path / "identity.json").write_text(json.dumps({"wallet_address": wallet}))
+    capture_evaluations(tmp_path)
+    with closing(Store(tmp_path)) as store:
+        assert rows(store, "SELECT author_id FROM signal_evaluations") == [(wallet.lower(),)]
 
 
 def test_each_evaluation_becomes_one_event(tmp_path):
