@@ -12,8 +12,10 @@ import gzip
 import json
 import logging
 import uuid
+from contextlib import suppress
 from datetime import timedelta
 
+import connection
 from connection import NO_ANSWER, Connection
 
 from quillmere.persistence import belvassor
@@ -22,8 +24,7 @@ LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
 PATIENCE = 5  # polls until the service should know what it has taken
-# What an answer that was altered on its way may lead to: it is none, either.
-NO_SENSE = (*NO_ANSWER, TypeError, AttributeError, belvassor.RejectionTrustManifestError)
+NO_SENSE = (*connection.NO_SENSE, belvassor.RejectionTrustManifestError)
 
 
 def encode(events):
@@ -112,8 +113,9 @@ class Uploader:
             self.take_over_manifests()
             self.have_rejections_attested()
         except NO_SENSE as error:
-            self.next_keys = self.clock()
-            logging.warning("no news of the service's keys: %r", error)
+            self.connection.complain("manifests", error)
+            if self.connection.is_resting("manifests"):
+                self.next_keys = self.clock()  # when it has rested
 
     def take_over_manifests(self):
         known = self.version()
@@ -195,6 +197,7 @@ class Uploader:
             words = self.request("upload", body)
             self.finish_upload(batch, words)
         except NO_SENSE as error:
+            self.connection.complain("upload", error)
             self.finish_upload(batch, None, error_code=type(error).__name__)
         else:
             self.last_success = self.time()
@@ -239,6 +242,7 @@ class Uploader:
         if result.blocked_reason == "security_quarantine":
             self.is_in_doubt = True
             self.next_keys = self.clock()
+            self.refuse(batch, f"event {result.quarantined_sequence} or a later one is in doubt")
         is_unknown = result.blocked_reason == "pending_or_gap" and not self.answer["items"]
         if is_unknown and batch.attempt_count > PATIENCE:
             # The service never took the event, whatever the answer to its upload was.
@@ -255,8 +259,27 @@ class Uploader:
         resolver = self.resolver(batch.wallet_address, batch.instance_id)
         try:
             return resolver.resolve(sequence_start=first, sequence_end=last)
-        except (*NO_ANSWER, belvassor.DeliveryStatusResolutionError):
-            return None  # no answer, or an earlier range is not through yet
+        except NO_ANSWER:
+            return None
+        except belvassor.DeliveryStatusResolutionError as error:
+            if "contiguous" not in str(error):  # or an earlier range is not through yet
+                self.refuse(batch, error)
+            return None
+
+    def refuse(self, batch, reason):
+        """Says which answer cannot be accepted: it may be asked for again without end."""
+        error = belvassor.DeliveryStatusResolutionError(str(reason))
+        with suppress(*NO_SENSE):  # the answer may hold anything
+            held = {item["instance_sequence"]: item["event_id"] for item in self.answer["items"]}
+            for event in batch.events:
+                number = event.instance_sequence
+                if held.get(number, event.event_id) != event.event_id:
+                    error = belvassor.ContributorEventIntegrityConflict(
+                        f"the service has another event {number} of instance {batch.instance_id}:"
+                        " was this data directory used twice?"
+                    )
+                    break
+        self.connection.complain("status", error)
 
     def resolver(self, wallet, instance):
         lane = {"wallet_address": wallet, "instance_id": instance}

@@ -3,10 +3,12 @@
 import json
 import os
 import random
+import shutil
 import signal
 import socket
 import threading
 import time
+from collections import Counter
 from contextlib import closing, suppress
 
 import pytest
@@ -96,13 +98,17 @@ def test_a_user_searches_and_delivers_twice(tmp_path, start):
         delivered, submitted = evaluated, len(passed)
 
 
-def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch):
+def evaluate(data_dir, feature):
     backtester = Backtester(make_market(1, days=1, assets=5), thresholds={"turnover_max": 2.0})
-    context = RecordingContext(backtester, tmp_path)
-    graph = {"type": "feature", "node": "volume", "children": []}
+    context = RecordingContext(backtester, data_dir)
+    graph = {"type": "feature", "node": feature, "children": []}
     genetic._submit_submittable_candidates(
         context, genetic._evaluate_candidate_batch(context, [graph])
     )
+
+
+def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch):
+    evaluate(tmp_path, "volume")
     events = []
     submit = service.submit
 
@@ -118,6 +124,61 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
     assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
     assert events[0] == (0,)
     assert len(service.held) == 1
+
+
+@pytest.mark.parametrize("answer", [{"status": "fine"}, ValueError("no such path")])
+def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, caplog, answer):
+    evaluate(tmp_path, "volume")
+    asked = Counter()
+    stop = threading.Event()
+
+    def answer_to(path):
+        def answer_anything(body):
+            asked[path] += 1
+            if min(asked["submit"], asked["upload"]) > 2:
+                stop.set()
+            if isinstance(answer, Exception):
+                raise answer
+            return answer
+
+        return answer_anything
+
+    service.submit, service.upload = answer_to("submit"), answer_to("upload")
+    assert not deliver(tmp_path, service.address, stop, lambda text: None)
+    status = 500 if isinstance(answer, Exception) else 200
+    named = [record.getMessage() for record in caplog.records if record.name == "root"]
+    for path in asked:
+        assert len([line for line in named if line.startswith(f"{path}: ")]) == 1
+    assert all(f"with status {status}: " in line for line in named)
+
+
+def test_a_data_directory_that_was_copied(tmp_path, service, caplog):
+    first, second, third = (tmp_path / name for name in "abc")
+    shown = []
+
+    def bring(data_dir):
+        stop = threading.Event()
+
+        def show(text):
+            shown.append(text)
+            if caplog.records or len(shown) > 500:
+                stop.set()
+
+        return deliver(data_dir, service.address, stop, show)
+
+    evaluate(first, "volume")
+    assert bring(first)
+    shutil.copytree(first, second)
+    shutil.copytree(first, third)
+    identity = json.loads((third / "identity.json").read_text())
+    del identity["instance"]
+    (third / "identity.json").write_text(json.dumps(identity))
+    for data_dir, feature in ((first, "money"), (second, "return"), (third, "high")):
+        evaluate(data_dir, feature)
+    assert bring(first)
+    assert bring(third)
+    assert not bring(second)
+    assert "another event 2 of instance" in caplog.text
 
 
 def test_no_answer_steers_the_terminal(tmp_path, capsys):

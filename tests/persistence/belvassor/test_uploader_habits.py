@@ -6,6 +6,8 @@ import socket
 import pytest
 from contributor_store import capture, event, rows
 
+from quillmere.persistence import ambrecott
+
 CONFIRMED = (
     "SELECT instance_id, confirmed_sequence FROM contributor_compaction_watermarks ORDER BY 1"
 )
@@ -107,6 +109,21 @@ def test_an_altered_answer_of_a_service_without_keys(uploader, store, service, c
         uploader.run_cycle()
         clock.seconds += 1
     assert answers == [] and rows(store, "SELECT * FROM contributor_events") == []
+
+
+def test_keys_that_cannot_be_believed_are_asked_for_now_and_then(
+    uploader, service, clock, monkeypatch
+):
+    monkeypatch.setattr(ambrecott, "RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL", "")
+    service.signing.set_key("a")
+    service.signing.publish()
+    asked = []
+    answer = service.manifests
+    service.manifests = lambda body: asked.append(body) or answer(body)
+    for _ in range(30):
+        uploader.run_cycle()
+        clock.seconds += 1
+    assert len(asked) == 3
 
 
 def test_an_attestation_without_sense_holds_up_no_other(
