@@ -39,7 +39,8 @@ def deliver(
 ) -> bool:
     """Goes on until nothing waits or `stop` is set; returns whether nothing waits.
 
-    It may also be killed: the next one goes on.
+    It may also be killed: the next one goes on. `service` is an address, best with https. What it
+    rejects is believed if its root key is the one that the package was built with.
     """
     try:
         with private_files.locked(data_dir / "delivery.lock", wait=False):
