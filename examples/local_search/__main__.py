@@ -51,9 +51,7 @@ def main() -> int:
         type=positive,
         help=f"how many signals are evaluated (default: {GRAPHS})",
     )
-    parser.add_argument(
-        "--data-dir", type=Path, default=default_data_dir(), help="where the record is kept"
-    )
+    parser.add_argument("--data-dir", type=Path, help="where the record is kept")
     parser.add_argument(
         "--random", action="store_true", help="for comparison: only draw signals, keep no record"
     )
@@ -83,8 +81,9 @@ def main() -> int:
     if options.random:
         failure = random_search.run(market, options.seed, workers, options.batches or BATCHES, stop)
     else:
+        data_dir = options.data_dir or default_data_dir()
         failure = genetic_search.run(
-            market, options.seed, workers, options.graphs or GRAPHS, options.data_dir, stop
+            market, options.seed, workers, options.graphs or GRAPHS, data_dir, stop
         )
     if failure:
         print(failure, file=sys.stderr)

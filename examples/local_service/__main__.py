@@ -23,10 +23,8 @@ from .service import ContributorService
 
 def main() -> int:
     parser = argparse.ArgumentParser(prog="local_service", description=__doc__)
-    parser.add_argument(
-        "--data-dir", type=Path, default=default_data_dir(), help="where the record is kept"
-    )
-    data_dir = parser.parse_args().data_dir
+    parser.add_argument("--data-dir", type=Path, help="where the record is kept")
+    data_dir = parser.parse_args().data_dir or default_data_dir()
     if not (data_dir / TRACKER_FILE).exists():
         print(f"No search has left a record in {data_dir}.", file=sys.stderr)
         return 1
