@@ -1,11 +1,12 @@
 """The threshold gates through which templates judge what a backtest measured."""
 
 import json
+import math
 from types import SimpleNamespace
 
 import pytest
 
-from quillmere.search_templates import _engine
+from quillmere.search_templates import _engine, _threshold_gates
 from quillmere.simulation import calderun
 
 STATS = SimpleNamespace(
@@ -54,3 +55,10 @@ def test_failed_gates_and_their_evidence(stats, thresholds, failures):
         )
         assert calderun._normalized_threshold_proof(json.loads(detail), reason) is not None
     assert found == failures
+
+
+def test_what_is_no_number_passes_no_gate():
+    thresholds = {name: 0.0 for name in _threshold_gates._GATES}
+    metrics = {gate.metric: math.nan for gate in _threshold_gates._GATES.values()}
+    result = _engine.evaluate_threshold_gates(metrics=metrics, threshold_set=thresholds)
+    assert [failure.gate for failure in result.failures] == [*thresholds]

@@ -65,7 +65,8 @@ def evaluate_threshold_gates(*, metrics, threshold_set):
             continue
         if gate.metric == "delta_exposure":
             actual = abs(actual)
-        if actual > threshold if gate.fails_when == ">" else actual < threshold:
+        # Asked this way round, so that what is no number does not pass.
+        if not (actual <= threshold if gate.fails_when == ">" else actual >= threshold):
             failures.append(GateFailure(actual, threshold, name, gate.fails_when))
     return GateResult(tuple(failures))
 
