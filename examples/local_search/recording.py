@@ -242,7 +242,8 @@ class RecordingContext(SearchContext):
 
     def record_search_run_metrics(self, **metrics) -> None:
         if self._seed is not None:
-            metrics["seed"] = metrics["determinism_metadata"]["seed"] = self._seed
+            for seeds in (metrics, metrics.get("determinism_metadata", {})):
+                seeds["seed"] = self._seed
         self._insert("run_metrics", metrics_json=calderun.json_text(metrics))
 
     def _end_of_attempt(

@@ -50,7 +50,7 @@ def test_the_search_runs_until_it_is_stopped(tmp_path):
             is_last.touch()
             wait_until(is_stopped.exists, seconds=60)
 
-    context = RecordingContext(WatchedBacktester(tmp_path, watch), tmp_path, workers=4)
+    context = RecordingContext(WatchedBacktester(tmp_path, watch), tmp_path, workers=4, seed=3)
 
     def stop():
         wait_until(is_last.exists, seconds=60)
@@ -69,7 +69,7 @@ def test_the_search_runs_until_it_is_stopped(tmp_path):
     reports = metrics(tmp_path)
     evaluations = rows(tmp_path, "SELECT eval_id, passed, elapsed_seconds FROM evaluations")
     assert [report["candidate_count"] for report in reports] == [8, 16, 24, 32]
-    assert {report["terminal_reason"] for report in reports} == {"running"}
+    assert {(report["terminal_reason"], report["seed"]) for report in reports} == {("running", 3)}
     assert reports[-1]["elapsed_simulation_seconds"] == pytest.approx(
         sum(elapsed for _, _, elapsed in evaluations)
     )
