@@ -209,15 +209,18 @@ def _insert(cursor: sqlite3.Cursor, owner: dict, rows: list[dict]) -> None:
         number = cursor.lastrowid
         cursor.executemany(
             "INSERT INTO signal_function_usage VALUES (?, ?, ?, ?)",
-            [
-                (number, name, ROTATIONS[name].family, ROTATIONS[name].subfamily)
-                for name in {*names(graph, "rotation")}
-            ],
+            [(number, name, *_families(name)) for name in {*names(graph, "rotation")}],
         )
         cursor.executemany(
             "INSERT INTO signal_feature_usage VALUES (?, ?, NULL, NULL)",
             [(number, name) for name in {*names(graph, "feature")}],
         )
+
+
+def _families(name: str) -> tuple[str | None, str | None]:
+    """Of a function; the program that declared it may be another one, or gone."""
+    rotation = ROTATIONS.get(name)
+    return (rotation.family, rotation.subfamily) if rotation else (None, None)
 
 
 def _depth(node: dict) -> int:

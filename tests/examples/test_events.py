@@ -3,6 +3,7 @@
 import json
 import threading
 from contextlib import closing
+from dataclasses import replace
 
 import pytest
 import search_record
@@ -12,6 +13,7 @@ from local_search.backtester import Backtester
 from local_search.events import CONSENT_FILE, agree, capture_evaluations
 from local_search.market import make_market
 from local_search.recording import RecordingContext
+from local_search.rotations import ROTATIONS
 
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
@@ -25,8 +27,11 @@ class FailingBacktester(Backtester):
         return super().run_backtest(graph)
 
 
-def evaluate(context, *features):
-    graphs = [{"type": "feature", "node": name, "children": []} for name in features]
+def evaluate(context, *graphs):
+    graphs = [
+        {"type": "feature", "node": graph, "children": []} if isinstance(graph, str) else graph
+        for graph in graphs
+    ]
     results = genetic._evaluate_candidate_batch(context, graphs, process_timeout_seconds=60)
     genetic._record_candidate_results_in_parent(context, results)
 
@@ -100,6 +105,19 @@ def test_each_evaluation_becomes_one_event(tmp_path):
         agree(tmp_path)
         capture_evaluations(tmp_path)
         assert len(sources()) == 2
+
+
+def test_a_function_that_is_gone_holds_up_no_event(tmp_path, monkeypatch):
+    backtester = Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0})
+    context = RecordingContext(backtester, tmp_path)
+    agree(tmp_path)
+    graph = {"type": "feature", "node": "volume", "children": []}
+    with monkeypatch.context() as earlier:
+        earlier.setitem(ROTATIONS, "sum12", replace(ROTATIONS["negate"], name="sum12"))
+        evaluate(context, {"type": "rotation", "node": "sum12", "children": [graph]})
+    assert capture_evaluations(tmp_path) == 0
+    with closing(Store(tmp_path)) as store:
+        assert rows(store, "SELECT COUNT(*) FROM contributor_events") == [(1,)]
 
 
 def test_the_text_of_an_error_stays_on_this_machine(tmp_path):
