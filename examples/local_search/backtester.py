@@ -1,5 +1,6 @@
 """Judges a signal by trading it against the rest of the market, minute by minute."""
 
+import math
 from dataclasses import dataclass, replace
 
 import numpy as np
@@ -7,7 +8,7 @@ import numpy as np
 from quillmere.search_templates import _engine, _threshold_gates
 from quillmere.simulation import calderun
 
-from .market import MINUTES_PER_DAY, Market, is_taken_by
+from .market import MINUTES_PER_DAY, Market, as_bars, is_taken_by
 from .rotations import ROTATIONS, Rotation
 
 SEEN_SHARE = 0.7
@@ -34,8 +35,16 @@ class Stats:
     returns: float  # all profit together
     drawdown: float  # the most that was lost after a peak
     row_count: int
-    columns: dict[str, dict]  # what is in each column of the result
+    columns: dict[str, dict]  # `calderun.build_matrix_column_inventory` counts what is in them
     passed: bool = True  # the gates
+
+    def __post_init__(self):
+        for name in calderun._CORE_BACKTEST_STATS_FIELDS:
+            if not math.isfinite(value := getattr(self, name)):
+                raise ValueError(f"the {name} is {value}")
+        counted = calderun.build_column_inventory(COLUMNS, self.columns)["columns"]
+        if missing := [name for name in COLUMNS if "blocker" in counted[name]]:
+            raise ValueError(f"the columns lack {', '.join(missing)}")
 
     @property
     def quality_score(self) -> float:
@@ -123,7 +132,8 @@ class Backtester:
             return self.market.features[node["node"]]
         if node["type"] == "rotation":
             function = self.registry.get_entry(node["node"]).factory
-            return function(*(self._evaluate(child) for child in node["children"]))
+            values = function(*(self._evaluate(child) for child in node["children"]))
+            return as_bars(node["node"], values, self.market.returns.shape)
         return node["node"]
 
 

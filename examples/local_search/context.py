@@ -24,8 +24,8 @@ class SearchContext:
         self.vocabulary = {
             "functions": [rotation.vocabulary_entry() for rotation in ROTATIONS.values()],
             "features": [
-                {"name": name, "rotation_families": list(families)}
-                for name, families in FEATURES.items()
+                {"name": name, "rotation_families": list(FEATURES.get(name, ()))}
+                for name in backtester.market.features
             ],
         }
         # Replaced after each batch, never changed in place: only another object is read anew.

@@ -12,7 +12,8 @@ MINUTES_PER_DAY = 390
 LOOKBACK = 30
 LEAN = 0.1
 
-# What a signal can read, and the families of functions that take nothing but this.
+# What a signal can read, and the families of functions that take nothing but this. Of a market of
+# your own, it names the prices that have other names: FEATURES["vwap"] = ("price",)
 FEATURES = {
     "return": (),
     "volume": (),
@@ -25,16 +26,44 @@ FEATURES = {
 
 def is_taken_by(family: str, feature: str) -> bool:
     is_selective = any(family in families for families in FEATURES.values())
-    return not is_selective or family in FEATURES[feature]
+    return not is_selective or family in FEATURES.get(feature, ())
+
+
+def as_bars(name: str, values: np.ndarray, shape: tuple[int, int]) -> np.ndarray:
+    """The values as numbers without gaps that can only be read.
+
+    What one signal could change in place, all later ones would be traded on.
+    """
+    values = np.asarray(values, float)
+    try:
+        bars = np.broadcast_to(values, shape)
+    except ValueError:
+        raise ValueError(f"{name} has the shape {values.shape}, not {shape}") from None
+    if not np.isfinite(bars).all():
+        gaps = np.argwhere(~np.isfinite(bars))
+        row, column = gaps[0]
+        raise ValueError(f"{name} has gaps ({len(gaps)}): the first in row {row}, column {column}")
+    return bars
 
 
 @dataclass(frozen=True)
 class Market:
-    """Minute bars: every array has a row for each minute and a column for each asset."""
+    """Minute bars: every array has a row for each minute and a column for each asset.
+
+    Signals that were evaluated on one are known on all that have its name and number. The service
+    gets both with a signal.
+    """
 
     returns: np.ndarray
-    features: dict[str, np.ndarray]
+    features: dict[str, np.ndarray]  # what a signal can read
     number: int = 1
+    name: str = "my market"
+
+    def __post_init__(self):
+        shape = np.shape(self.returns)
+        features = {name: as_bars(name, values, shape) for name, values in self.features.items()}
+        object.__setattr__(self, "returns", as_bars("returns", self.returns, shape))
+        object.__setattr__(self, "features", features)
 
 
 def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LEAN) -> Market:
@@ -58,4 +87,4 @@ def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LE
         "high": close * (1.0 + np.abs(rng.normal(0.0, 0.0005, shape))),
         "low": close * (1.0 - np.abs(rng.normal(0.0, 0.0005, shape))),
     }
-    return Market(returns, features, seed)
+    return Market(returns, features, seed, "made-up market")

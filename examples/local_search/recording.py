@@ -31,7 +31,6 @@ The random template does with the first line. Where `_quillmere_runtime_search` 
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
-import math
 import sqlite3
 import threading
 import time
@@ -141,8 +140,8 @@ class RecordingContext(SearchContext):
         try:
             stats = self._backtester.run_backtest(graph)
             elapsed = time.monotonic() - start
-            if not math.isfinite(stats.sharpe):  # no gate would stop it
-                raise ValueError(f"the Sharpe ratio is {stats.sharpe}")
+            if not isinstance(stats, Stats):
+                raise TypeError(f"run_backtest returns Stats, not {type(stats).__name__}")
             failures = broken_gates(stats, self.thresholds)
         except Exception as error:
             raise RuntimeError(in_one_line(error)) from error  # only its text is recorded

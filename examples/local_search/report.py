@@ -17,9 +17,11 @@ from .signals import Signal, best, formula
 
 
 def in_one_line(error: Exception) -> str:
-    """Its type, its text and where it was raised."""
+    """Its type, its text and its last line that is not a library's."""
     text = " ".join(str(error).split())
-    place = traceback.extract_tb(error.__traceback__)[-1]
+    places = traceback.extract_tb(error.__traceback__)
+    own = [place for place in places if "/lib/python3" not in place.filename]
+    place = (own or places)[-1]
     return f"{type(error).__name__}: {text} ({Path(place.filename).name}, line {place.lineno})"
 
 

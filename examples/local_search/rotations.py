@@ -1,8 +1,8 @@
 """The functions that signals are made of.
 
-Each is declared once. Its arguments without a default are data, those with one are windows in
-minutes. Every function gives finite numbers for finite numbers. The subfamily says what is better
-about a signal once the function stands above it.
+Each is declared once. Its arguments without a default are data, which it can read but not change;
+those with one are settings, such as a window in minutes. Every function gives finite numbers for
+finite numbers. The subfamily says what is better about a signal once the function stands above it.
 """
 
 import inspect
@@ -46,7 +46,8 @@ def rotation(family: str, subfamily: str = "other", *, stateful: bool = False):
             if parameter.default is parameter.empty:
                 schema[name] = {"type": "data"}
             else:
-                schema[name] = {"type": "int", "default": parameter.default}
+                kind = type(parameter.default).__name__
+                schema[name] = {"type": kind, "default": parameter.default}
         name = function.__name__
         ROTATIONS[name] = Rotation(name, family, stateful, schema, function, subfamily)
         return function

@@ -15,6 +15,7 @@ from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
+from local_search.rotations import ROTATIONS, rotation
 from local_search.signals import best
 from processes import live_members
 from search_record import rows
@@ -80,6 +81,32 @@ def test_what_the_gates_measure_of_a_signal():
     assert (neutral.turnover, neutral.max_weight) == pytest.approx((1.5, 0.5))
     assert neutral.delta_exposure == pytest.approx(0.0)
     assert neutral.correlation == 0.0  # with a market that does not move
+
+
+def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
+    monkeypatch.setitem(ROTATIONS, "cap", None)  # forgotten after the test
+
+    @rotation("own")
+    def cap(x, limit=0.5):
+        return np.clip(x, None, limit, out=x)
+
+    backtester = Backtester(Market(np.ones((4, 2)), {"own": np.ones((4, 2))}))
+    search_context = SearchContext(backtester)
+    search_context.vocabulary["functions"] = [ROTATIONS["cap"].vocabulary_entry()]
+    errors = []
+    search = random_search.Search(search_context, backtester, on_error=errors.append)
+    search.run_batch(20, lambda done, total: None)
+    line = cap.__code__.co_firstlineno + 2
+    assert set(errors) == {
+        f"ValueError: output array is read-only (test_local_search.py, line {line})"
+    }
+
+
+def test_gaps_in_a_market_are_refused():
+    volume = np.ones((4, 2))
+    volume[2, 1] = np.nan
+    with pytest.raises(ValueError, match="volume has gaps .*first in row 2, column 1"):
+        Market(np.ones((4, 2)), {"volume": volume})
 
 
 def test_a_search_without_any_signal_ends_with_an_error(monkeypatch, capsys):

@@ -29,7 +29,8 @@ ENDS = {
     ),
     "nothing new": ({"correlation": 0.8}, "threshold_rejected", "expected_rejection", "pnl_mi"),
     "raised": (None, "backtest_failed", "execution", "evaluate_exception"),
-    "no number": ({"sharpe": math.nan}, "backtest_failed", "execution", "evaluate_exception"),
+    "no number": ({"turnover": math.nan}, "backtest_failed", "execution", "evaluate_exception"),
+    "no columns": ({"columns": {}}, "backtest_failed", "execution", "evaluate_exception"),
 }
 
 

@@ -28,7 +28,8 @@ REGISTRY = SimpleNamespace(has=ROTATIONS.__contains__, get_entry=ROTATIONS.__get
 
 
 def make_context(analytics=None, **era):
-    context = SearchContext(SimpleNamespace(registry=REGISTRY, thresholds={}))
+    market = SimpleNamespace(features=FEATURES)
+    context = SearchContext(SimpleNamespace(registry=REGISTRY, thresholds={}, market=market))
     context.era_config = replace(context.era_config, **era)
     context.analytics = analytics
     return context

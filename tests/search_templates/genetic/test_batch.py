@@ -7,7 +7,6 @@ import resource
 import signal
 import sqlite3
 import time
-from dataclasses import replace
 from pathlib import Path
 
 import numpy as np
@@ -54,7 +53,8 @@ class ScriptedBacktester(Backtester):
 
 
 def lose_correlation(stats):
-    return replace(stats, correlation=math.nan)
+    object.__setattr__(stats, "correlation", math.nan)  # which a new one would refuse
+    return stats
 
 
 def die(stats):

@@ -10,6 +10,7 @@ from statistics import fmean
 import pytest
 from local_search.backtester import Backtester
 from local_search.context import SearchContext
+from local_search.market import make_market
 from local_search.rotations import Rotation
 
 from quillmere.search_templates import _engine, genetic, halvaric
@@ -37,7 +38,7 @@ class Registry:
 
 
 def make_context():
-    backtester = Backtester(None)
+    backtester = Backtester(make_market(1, days=1, assets=1))
     backtester.registry = Registry()
     context = SearchContext(backtester)
     functions = backtester.registry.functions.values()

@@ -109,12 +109,13 @@ def texts_of_another_process(results):
         from types import SimpleNamespace
         from local_search.backtester import Backtester
         from local_search.context import SearchContext
+        from local_search.market import make_market
         from quillmere.search_templates import genetic
         limits, results = json.load(sys.stdin)
         for result in results:
             result["stats"] = SimpleNamespace(**result["stats"])
         batch = genetic._derive_improvement_batch(
-            SearchContext(Backtester(None, thresholds=limits)),
+            SearchContext(Backtester(make_market(1, days=1, assets=1), thresholds=limits)),
             results, set(), max_depth=None, remaining_candidates=None
         )
         print(json.dumps([
