@@ -83,7 +83,12 @@ def main() -> int:
     else:
         data_dir = options.data_dir or default_data_dir()
         failure = genetic_search.run(
-            market, options.seed, workers, options.graphs or GRAPHS, data_dir, stop
+            Backtester(market, thresholds=genetic_search.GATES),
+            data_dir,
+            graphs=options.graphs or GRAPHS,
+            workers=workers,
+            seed=options.seed,
+            stop=stop,
         )
     if failure:
         print(failure, file=sys.stderr)

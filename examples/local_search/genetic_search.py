@@ -1,5 +1,25 @@
 """The genetic search: it breeds signals from those that pass the gates, repairs those that nearly
 do, and keeps a record of every attempt.
+
+To search data of your own, give it a market of arrays with a row for each minute and a column for
+each asset, and say which of them a signal may read:
+
+    import sys
+    from local_search import genetic_search
+    from local_search.backtester import Backtester
+    from local_search.market import Market
+
+    market = Market(returns, {"return": returns, "volume": volume}, name="my market")
+    backtester = Backtester(market, thresholds={"sharpe_min": 2.0, "turnover_max": 0.3})
+    sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
+
+Like the package's own searches, it runs with PYTHONPATH=examples. The next one in the same folder
+goes on with other graphs, also when the market has grown. What they have found is delivered by
+
+    PYTHONPATH=examples .venv/bin/python -m local_service --data-dir my_search
+
+For other rules of trading, derive from `Backtester` and replace `run_backtest`; for other functions,
+see `rotations.py`.
 """
 
 import random
@@ -16,7 +36,6 @@ from quillmere.simulation import calderun
 from . import leftovers
 from .backtester import Backtester, Stats
 from .events import capture_evaluations
-from .market import Market
 from .recording import RecordingContext
 from .report import Progress, print_record
 
@@ -25,14 +44,24 @@ GATES = {"sharpe_min": 15.0, "turnover_max": 0.3, "max_weight_max": 0.1}
 
 
 def run(
-    market: Market,
-    seed: int | None,
-    workers: int,
+    backtester: Backtester,
+    data_dir: str | Path,
+    *,
     graphs: int,
-    data_dir: Path,
-    stop: threading.Event,
+    workers: int = 1,
+    seed: int | None = None,
+    stop: threading.Event | None = None,
+    **settings,
 ) -> str | None:
-    """Searches until so many graphs are on record or `stop` is set; returns what went wrong."""
+    """Searches until so many graphs are on record or `stop` is set; returns what went wrong.
+
+    The settings are those of `genetic.with_config`: a backtest that hangs is ended after
+    `process_timeout_seconds`, 300 unless you say otherwise.
+    """
+    if not backtester.thresholds:
+        raise ValueError("the backtester needs thresholds, or every signal would be submitted")
+    data_dir = Path(data_dir)
+    stop = stop or threading.Event()
     progress = Progress(graphs)
 
     def on_record(passed: bool, stats: Stats | None, error: str | None) -> None:
@@ -51,7 +80,7 @@ def run(
 
     try:
         context = RecordingContext(
-            Backtester(market, thresholds=GATES),
+            backtester,
             data_dir,
             workers=workers,
             seed=seed,
@@ -63,13 +92,15 @@ def run(
     except (OSError, sqlite3.Error) as error:
         return f"No record can be kept in {data_dir}: {error}"
 
-    template = genetic.with_config()
+    template = genetic.with_config(**settings)
     if seed is not None:
         template._store_rng_state(random.Random(seed))
     failure = None
     try:
         with _only_new_graphs(context, known):
             template(context)
+    except KeyboardInterrupt:
+        failure = "The search was interrupted."
     except (OSError, RuntimeError, sqlite3.Error) as error:
         failure = f"The search ended early: {error}"
     capture()

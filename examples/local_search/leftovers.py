@@ -70,6 +70,7 @@ def _candidate(evaluation, context: RecordingContext) -> dict:
         context, candidate, refresh_pool_metrics=True
     )
     if payload:  # the market of that search, not of this one
+        payload["named_universe"] = evaluation["named_universe"]
         payload["market_id"] = int(evaluation["market_id"])
         payload["era_number"] = evaluation["era_number"]
     return candidate

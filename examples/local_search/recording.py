@@ -1,16 +1,6 @@
 """What a template is given that evaluates, records and submits its signals itself.
 
-To search data of your own, give it a market of arrays with a row for each minute and a column for
-each asset, and say which of them a signal may read:
-
-    market = Market(returns, {"return": returns, "volume": volume})
-    backtester = Backtester(market, thresholds={"sharpe_min": 2.0})
-    context = RecordingContext(backtester, data_dir, workers=4, on_record=print, stop=stop)
-    context.vocabulary["features"] = [{"name": "return"}, {"name": "volume"}]
-    genetic(context)  # of quillmere.search_templates; it searches until the event `stop` is set
-
-For other rules, derive from `Backtester` and replace `run_backtest`; for other functions, see
-`rotations.py`.
+To search data of your own, begin with `genetic_search.py`.
 
 All it writes goes into the SQLite file of the search tracker: the attempts, and beside them a row
 for each evaluation, each signal to submit and each report of the run's metrics.
@@ -74,6 +64,10 @@ CREATE TABLE IF NOT EXISTS run_metrics (
     metrics_json TEXT NOT NULL
 );
 """
+# Older records know one market only.
+NAMED_UNIVERSE = """
+ALTER TABLE evaluations ADD COLUMN named_universe TEXT NOT NULL DEFAULT 'made-up market'
+"""
 _VERDICTS = ("stats_verdict", "correlation_verdict", "mi_verdict")
 
 
@@ -100,7 +94,7 @@ class RecordingContext(SearchContext):
         self._market_id = backtester.market.number
         self._attempt_expected_columns = COLUMNS
         self._thresholds = self.thresholds
-        self._named_universe = "made-up market"
+        self._named_universe = backtester.market.name
         self._signal_pool_name = "local"
         self._metaparameters = {}
 
@@ -118,6 +112,8 @@ class RecordingContext(SearchContext):
         self._activated_attempt = None
         with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
+            with suppress(sqlite3.OperationalError):  # it has this column
+                connection.execute(NAMED_UNIVERSE)
 
     def evaluated_graphs(self) -> set[str]:
         """The identities of all that were evaluated on this market, in whichever search."""
@@ -125,8 +121,9 @@ class RecordingContext(SearchContext):
             rows = connection.execute(
                 "SELECT expression_identity FROM simulation_attempts"
                 " WHERE market_id = ? AND attempt_id IN"
-                " (SELECT attempt_id FROM evaluations WHERE sharpe IS NOT NULL)",
-                (str(self._market_id),),
+                " (SELECT attempt_id FROM evaluations"
+                " WHERE named_universe = ? AND sharpe IS NOT NULL)",
+                (str(self._market_id), self._named_universe),
             )
             return {identity for (identity,) in rows}
 
@@ -208,6 +205,7 @@ class RecordingContext(SearchContext):
                 "evaluations",
                 eval_id=eval_id,
                 attempt_id=attempt_id,
+                named_universe=self._named_universe,
                 graph_json=calderun.json_text(graph),
                 passed=passed,
                 rejection_reason=rejection_reason,

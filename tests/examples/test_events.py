@@ -1,7 +1,6 @@
 """What was evaluated becomes events, once, as far as the contributor agrees."""
 
 import json
-import threading
 from contextlib import closing
 from dataclasses import replace
 
@@ -41,8 +40,8 @@ def evaluate(context, *graphs):
 )
 def test_a_search_survives_a_consent_that_says_nothing(tmp_path, text):
     (tmp_path / CONSENT_FILE).write_text(text)
-    market = make_market(1, days=2, assets=5)
-    assert genetic_search.run(market, 1, 1, 1, tmp_path, threading.Event()) is None
+    backtester = Backtester(make_market(1, days=2, assets=5), thresholds=genetic_search.GATES)
+    assert genetic_search.run(backtester, tmp_path, graphs=1) is None
     with pytest.raises(RuntimeError, match=CONSENT_FILE):
         agree(tmp_path)
 

@@ -4,20 +4,21 @@ import json
 import os
 import signal
 import sqlite3
-import threading
 import time
 from contextlib import closing
+from dataclasses import replace
 
 import pytest
 from local_search import genetic_search, leftovers
 from local_search.backtester import Backtester
 from local_search.context import EraConfig
-from local_search.market import make_market
+from local_search.market import Market, make_market
 from local_search.recording import RecordingContext
 from local_search.rotations import ROTATIONS
 from processes import wait_until
 from search_record import rows
 
+from quillmere.persistence.store import STORE_FILE
 from quillmere.search_templates import genetic
 from quillmere.search_tracking import TRACKER_FILE
 
@@ -91,26 +92,40 @@ def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path, from_olde
     assert what_is_submitted(finished) == what_is_submitted(usual)
 
 
-def test_a_second_search_repeats_nothing(tmp_path, monkeypatch):
-    monkeypatch.setattr(genetic_search, "GATES", {"turnover_max": 0.3})
-    for _ in range(2):
-        assert genetic_search.run(MARKET, 5, 4, 40, tmp_path, threading.Event()) is None
-    graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
+def test_a_second_search_of_own_data_repeats_nothing(tmp_path):
+    returns = MARKET.returns
+    for minutes in (300, 390):  # the next day
+        market = Market(returns[:minutes], {"own": returns[:minutes] ** 2}, name="mine")
+        backtester = Backtester(market, thresholds={"turnover_max": 0.3})
+        assert genetic_search.run(backtester, tmp_path, graphs=40, workers=4, seed=5) is None
+    graphs = [graph for (graph,) in rows(tmp_path, "SELECT graph_json FROM evaluations")]
     assert len(set(graphs)) == len(graphs) >= 80
+    assert '"own"' in min(graphs, key=len)
+    assert {json.loads(payload)["named_universe"] for _, payload in rows(tmp_path, QUEUE)} == {
+        "mine"
+    }
+    universes = "SELECT DISTINCT named_universe FROM signal_evaluations"
+    assert rows(tmp_path, universes, STORE_FILE) == [("mine",)]
     reports = rows(tmp_path, "SELECT metrics_json FROM run_metrics")
     assert [json.loads(report)["seed"] for (report,) in reports] == [5, 5]
 
+    elsewhere = Backtester(replace(market, name="another"), thresholds={"turnover_max": 0.3})
+    assert RecordingContext(elsewhere, tmp_path).evaluated_graphs() == set()
+
 
 def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
-    monkeypatch.setattr("local_search.context.FEATURES", {"volume": ()})
     monkeypatch.setattr("local_search.context.ROTATIONS", {"negate": ROTATIONS["negate"]})
     monkeypatch.setattr("local_search.context.EraConfig", lambda: EraConfig(max_depth=2))
+    market = replace(MARKET, features={"volume": MARKET.features["volume"]})
     for _ in range(2):
-        assert genetic_search.run(MARKET, None, 1, 40, tmp_path, threading.Event()) is None
+        backtester = Backtester(market, thresholds=genetic_search.GATES)
+        assert genetic_search.run(backtester, tmp_path, graphs=40) is None
     graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
     assert len(set(graphs)) == len(graphs) > 0
 
 
-def test_a_misspelt_gate_is_refused():
+def test_a_search_without_the_right_gates_is_refused(tmp_path):
+    with pytest.raises(ValueError, match="needs thresholds"):
+        genetic_search.run(Backtester(MARKET), tmp_path, graphs=1)
     with pytest.raises(ValueError, match="^no gate has a sharp_min; there are .*, sharpe_min"):
         Backtester(MARKET, thresholds={"sharp_min": 15.0})
