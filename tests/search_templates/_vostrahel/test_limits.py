@@ -61,6 +61,8 @@ def test_depth_is_the_deepest_whose_worst_case_fits(caplog):
     deepest = support._halvaric_max_depth_within_node_budget
     assert [deepest(specs, 6, budget) for budget in (1, 3, 4, 25)] == [1, 1, 2, 4]
     assert deepest([], 6, 25) == 1
+    assert deepest(specs[:1], 100, 2**70) == 70  # 2**70 - 1 nodes
+    assert support._halvaric_worst_case_node_count(specs[:1], 70, 2**63) == 2**63 + 1
     assert deepest([spec("flat", 1, 0)], 500, 10**6) == 128
     assert support._halvaric_rotations_within_node_budget([*specs, spec("wide", 3, 0), {}], 3) == [
         *specs,

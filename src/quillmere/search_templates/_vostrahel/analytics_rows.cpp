@@ -7,7 +7,7 @@ namespace vostrahel {
 
 namespace {
 
-Object make_entry(Ref functions, Ref features, double yield_rate, Ref evaluations) {
+Object make_entry(Ref functions, Ref features, Ref yield_rate, Ref evaluations) {
   return make_tuple(1, functions, features, yield_rate, evaluations);
 }
 
@@ -16,7 +16,7 @@ Object read_named_row(Ref row) {
   const Object name = row.item_or("name"_n, None);
   if (!is_filled_text(name)) return {};
   const Object zero = to_object(0);
-  const double yield_rate = read_real(row.item_or("yield_rate"_n, zero));
+  const Object yield_rate = read_item(row, "yield_rate"_n);
   const Object count = read_int(row.item_or("evaluation_count"_n, zero), zero);
   if (row.item_or("type"_n, None).equals("feature"_n))
     return make_entry(make_list(), make_list(name), yield_rate, count);
@@ -31,12 +31,12 @@ Object read_grouped_row(Ref row) {
   if (!is_list_or_tuple(group) || group.size() != 2) return {};
 
   const Object zero = to_object(0);
-  double yield_rate = 0.0;
-  Object window, functions, features;
+  const Object no_rate = to_object(0.0);
+  Object window, yield_rate, functions, features;
   const auto read =
       attempt({PyExc_IndexError, PyExc_KeyError, PyExc_TypeError, PyExc_AttributeError}, [&] {
     window = windows.item(0);
-    yield_rate = read_real(window.attr_or("yield_rate"_n, zero));
+    yield_rate = read_float(window.attr_or("yield_rate"_n, no_rate), no_rate);
     functions = valid_names(group.item(0));
     features = valid_names(group.item(1));
     return true;

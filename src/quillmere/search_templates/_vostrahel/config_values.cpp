@@ -55,7 +55,7 @@ Judged float_child(Ref name, Ref parameter, Ref value) {
 
 Judged list_child(Ref name, Ref value) {
   try {
-    const Object copy = plain_config_value(value, 0);
+    const Object copy = plain_config_value(value);
     if (!PyList_CheckExact(copy.get())) return refuse(labelled(name), " default is not a list");
     return {child("list"_n, copy), None};
   } catch (const Error&) {

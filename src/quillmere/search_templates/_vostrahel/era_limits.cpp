@@ -63,8 +63,8 @@ long long largest_count(Ref rotations, Ref key) {
 
 }  // namespace
 
-Function<long long(Ref)> min_node_count{"_halvaric_min_node_count(spec)", [](Ref spec) {
-  return count(spec, "data_params"_n) + count(spec, "config_children"_n) + 1;
+Function<Object(Ref)> min_node_count{"_halvaric_min_node_count(spec)", [](Ref spec) {
+  return to_object(count(spec, "data_params"_n) + count(spec, "config_children"_n) + 1);
 }};
 
 Function<Object(Ref, Ref, Ref)> rotations_within_node_budget{
@@ -72,13 +72,13 @@ Function<Object(Ref, Ref, Ref)> rotations_within_node_budget{
     [](Ref rotations, Ref node_limit, Ref log_context) {
   std::vector<Object> fitting;
   for (const Object& spec : iterate(rotations)) {
-    const long long least = min_node_count(spec);
-    if (least <= saturated(node_limit)) {
+    const Object least = min_node_count(spec);
+    if (least.greater(node_limit))
+      log_exclusion(
+          text("minimum node count ", to_repr(least), " exceeds node budget ", to_repr(node_limit)),
+          spec.item_or("name"_n, "<unknown>"_n), log_context);
+    else
       fitting.push_back(spec);
-      continue;
-    }
-    log_exclusion(text("minimum node count ", least, " exceeds node budget ", to_repr(node_limit)),
-                  spec.item_or("name"_n, "<unknown>"_n), log_context);
   }
   return to_object(fitting);
 }};
@@ -86,26 +86,37 @@ Function<Object(Ref, Ref, Ref)> rotations_within_node_budget{
 Function<long long(Ref, Ref, Ref)> max_depth_within_node_budget{
     "_halvaric_max_depth_within_node_budget(rotations, requested_depth, node_limit)",
     [](Ref rotations, Ref requested_depth, Ref node_limit) {
-  // A larger budget than this has no graph that could be built, and room for counting on.
-  const long long budget = std::min(saturated(node_limit), 1LL << 40);
+  const long long budget = saturated(node_limit);
   if (budget < 2 || !rotations.truth()) return 1LL;
   const long long deepest =
       std::min({saturated(requested_depth), budget, max_recursive_depth.value()});
   long long depth = 1;
-  while (depth < deepest && worst_case_node_count(rotations, depth + 1, budget) <= budget) ++depth;
+  while (depth < deepest &&
+         !worst_case_node_count(rotations, to_object(depth + 1), node_limit).greater(node_limit))
+    ++depth;
   return depth;
 }};
 
-Function<long long(Ref, long long, long long)> worst_case_node_count{
+namespace {
+
+Object sum(Ref a, Ref b) { return Object::take(PyNumber_Add(a.get(), b.get())); }
+
+}  // namespace
+
+// With the host's integers: the nodes of a deep graph may be beyond 64 bits.
+Function<Object(Ref, Ref, Ref)> worst_case_node_count{
     "_halvaric_worst_case_node_count(rotations, depth, node_limit)",
-    [](Ref rotations, long long depth, long long node_limit) {
-  if (depth <= 1) return 1LL;
-  const long long data_children = largest_count(rotations, "data_params"_n);
-  const long long config_children = largest_count(rotations, "config_children"_n);
-  long long nodes = 1;
-  for (long long level = 2; level <= depth; ++level) {
-    nodes = 1 + config_children + data_children * nodes;
-    if (nodes > node_limit) return node_limit + 1;
+    [](Ref rotations, Ref depth, Ref node_limit) {
+  const Object one = to_object(1);
+  if (!depth.greater(one)) return one;
+  const Object data_children = to_object(largest_count(rotations, "data_params"_n));
+  const Object others = to_object(1 + largest_count(rotations, "config_children"_n));
+  const long long levels = saturated(depth);
+  Object nodes = one;
+  for (long long level = 2; level <= levels; ++level) {
+    check_signals_in(level);
+    nodes = sum(others, Object::take(PyNumber_Multiply(data_children.get(), nodes.get())));
+    if (nodes.greater(node_limit)) return sum(node_limit, one);
   }
   return nodes;
 }};

@@ -17,9 +17,9 @@ extern Function<Object(Ref)> buffer_duration_limit;
 extern Function<Object(Ref, Ref)> window_limit;
 
 // How many nodes rotations need, and how deep graphs of them fit into a number of nodes.
-extern Function<long long(Ref)> min_node_count;
+extern Function<Object(Ref)> min_node_count;
 extern Function<Object(Ref, Ref, Ref)> rotations_within_node_budget;
 extern Function<long long(Ref, Ref, Ref)> max_depth_within_node_budget;
-extern Function<long long(Ref, long long, long long)> worst_case_node_count;
+extern Function<Object(Ref, Ref, Ref)> worst_case_node_count;
 
 }  // namespace vostrahel

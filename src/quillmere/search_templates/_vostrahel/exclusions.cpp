@@ -30,7 +30,8 @@ Function<Object(Ref, Ref, Ref, Ref)> generation_log_context{
 Function<Labels(Ref)> halvaric_log_context{"_halvaric_log_context(log_context=None)",
                                            [](Ref log_context) -> Labels {
   const Object labels =
-      generation_log_context(log_context, "halvaric"_n, "fresh_candidates"_n, "halvaric_graphs"_n);
+      generation_log_context(log_context, "template_name"_k = "halvaric"_n,
+                             "stage"_k = "fresh_candidates"_n, "generator"_k = "halvaric_graphs"_n);
   return {labels.item("template"_n), labels.item("stage"_n), labels.item("generator"_n)};
 }};
 

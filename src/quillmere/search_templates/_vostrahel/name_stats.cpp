@@ -40,7 +40,7 @@ Object yield_rates(Ref stats) {
 
 }  // namespace
 
-Function<std::tuple<long long, Object, Object>(Ref, Ref, Ref)> analytics_stats{
+Function<std::tuple<Object, Object, Object>(Ref, Ref, Ref)> analytics_stats{
     "_halvaric_analytics_stats(analytics, allowed_function_names=None, "
     "allowed_feature_names=None)",
     [](Ref analytics, Ref allowed_function_names, Ref allowed_feature_names) {
@@ -53,7 +53,7 @@ Function<std::tuple<long long, Object, Object>(Ref, Ref, Ref)> analytics_stats{
     function_stats.add(functions, yield_rate, evaluations);
     feature_stats.add(features, yield_rate, evaluations);
   }
-  return std::tuple{rows_seen, function_stats.finish(), feature_stats.finish()};
+  return std::tuple{to_object(rows_seen), function_stats.finish(), feature_stats.finish()};
 }};
 
 Function<std::tuple<Object, Object>(Ref, Ref, Ref)> yield_maps{
@@ -91,7 +91,7 @@ Function<void(Ref, Ref, Ref, Ref)> add_stat{
       std::clamp(saturated(read_int(evaluations, to_object(0))), 0LL, max_row_weight.value());
   // A row without evaluations still says something.
   const double weight = count > 0 ? static_cast<double>(count) : 1.0;
-  const double total = safe_yield_rate(yield_rate) * weight;
+  const double total = to_double(safe_yield_rate(yield_rate)) * weight;
   Object item = stats.item_or(name, None);
   if (item.is_none()) {
     item = make_dict("yield_total"_k = 0.0, "weight_total"_k = 0.0, "evaluation_count"_k = 0);
@@ -104,9 +104,9 @@ Function<void(Ref, Ref, Ref, Ref)> add_stat{
 
 Function<void(Ref)> finalize_stats{"_halvaric_finalize_stats(stats)", [](Ref stats) {
   for (const auto [name, item] : entries(stats)) {
-    const double weight = read_item(item, "weight_total"_n);
-    const double total = read_item(item, "yield_total"_n);
-    double rate = weight > 0.0 ? safe_yield_rate(to_object(total / weight)) : 0.0;
+    const double weight = to_double(read_item(item, "weight_total"_n));
+    const double total = to_double(read_item(item, "yield_total"_n));
+    double rate = weight > 0.0 ? to_double(safe_yield_rate(to_object(total / weight))) : 0.0;
     if (!is_finite(rate)) rate = 0.0;
     item.set_item("yield_rate"_n, rate);
     item.set_item("failure_rate"_n, std::clamp(1.0 - rate, 0.0, 1.0));

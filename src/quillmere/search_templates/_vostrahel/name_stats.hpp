@@ -11,7 +11,7 @@ using namespace host;
 
 // (analytics, allowed function names or None, allowed feature names or None): usable rows, and by
 // name the statistics of functions and of features.
-extern Function<std::tuple<long long, Object, Object>(Ref, Ref, Ref)> analytics_stats;
+extern Function<std::tuple<Object, Object, Object>(Ref, Ref, Ref)> analytics_stats;
 
 // The same arguments: the yield rates of functions and of features, by name.
 extern Function<std::tuple<Object, Object>(Ref, Ref, Ref)> yield_maps;

@@ -22,9 +22,10 @@ Function<Object(Ref, Ref)> read_float{"_halvaric_float(value, default)",
   return number && is_finite_number(*number) ? *number : Object{fallback};
 }};
 
-double read_real(Ref value) { return to_double(read_float(value, to_object(0.0))); }
-
-double read_item(Ref mapping, Ref key) { return read_real(mapping.item_or(key, to_object(0.0))); }
+Object read_item(Ref mapping, Ref key) {
+  const Object zero = to_object(0.0);
+  return read_float(mapping.item_or(key, zero), zero);
+}
 
 Function<Object(Ref, Ref)> read_int{"_halvaric_int(value, default)",
                                     [](Ref value, Ref fallback) -> Object {
@@ -38,9 +39,9 @@ Function<Object(Ref, Ref)> read_positive_int{"_halvaric_positive_int(value, defa
   return PyLong_Check(number.get()) && saturated(number) > 0 ? number : Object{fallback};
 }};
 
-Function<double(Ref)> safe_yield_rate{"_halvaric_safe_yield_rate(value)", [](Ref value) {
-  const double rate = read_real(value);
-  return std::max(-1.0, std::min(rate, max_yield_rate.value()));
+Function<Object(Ref)> safe_yield_rate{"_halvaric_safe_yield_rate(value)", [](Ref value) {
+  const double rate = to_double(read_float(value, to_object(0.0)));
+  return to_object(std::max(-1.0, std::min(rate, max_yield_rate.value())));
 }};
 
 }  // namespace vostrahel

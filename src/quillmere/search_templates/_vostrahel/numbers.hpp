@@ -13,11 +13,10 @@ extern Function<Object(Ref, Ref)> read_float;
 extern Function<Object(Ref, Ref)> read_int;
 extern Function<Object(Ref, Ref)> read_positive_int;
 
-// A real, or one that is an item of a mapping; 0.0 when it is missing or unreadable.
-double read_real(Ref value);
-double read_item(Ref mapping, Ref key);
+// An item of a mapping as a real; 0.0 when it is missing or unreadable.
+Object read_item(Ref mapping, Ref key);
 
 // A yield rate as it may weigh: 1 + rate is never negative.
-extern Function<double(Ref)> safe_yield_rate;
+extern Function<Object(Ref)> safe_yield_rate;
 
 }  // namespace vostrahel

@@ -40,17 +40,17 @@ class Findings {
   void exclude(Ref name, Ref reason) const {
     if (log_) log_exclusion(reason, name, log_context_);
   }
-  void refuse(Ref name, Ref reason) const { refuse(name, reason, reason); }
-  void refuse(Ref name, Ref reason, Ref verdict) const {
+  void refuse(Ref name, Ref reason) const {
     exclude(name, reason);
-    refused_.set_item(name, verdict);
+    refused_.set_item(name, reason);
   }
-  void refuse_parameters(Ref name, Ref reason) const {
-    refuse(name, reason, unsafe_function_reason("rotation"_n, reason, log_context_));
+  // With a verdict that says more than the log.
+  void refuse(Ref name, Ref reason, Ref function_type, Ref schema_reason) const {
+    exclude(name, reason);
+    refused_.set_item(name, unsafe_function_reason(function_type, schema_reason, log_context_));
   }
   void accept(Ref spec) { safe_.push_back(spec); }
 
-  Ref log_context() const { return log_context_; }
   std::tuple<Object, Object> both() const { return {to_object(safe_), refused_}; }
 
  private:
@@ -65,15 +65,17 @@ struct Terms {
   Ref window_limit, node_limit, registry;
 };
 
-void judge_parameters(Ref name, Ref fn, const Terms& terms, Findings& findings) {
-  const RotationSchema schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
-  if (schema.reason) return findings.refuse_parameters(name, schema.reason);
+void judge_parameters(Ref name, Ref type, Ref fn, const Terms& terms, Findings& findings) {
+  const Object schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
+  if (!schema.item_or("safe"_n, None).truth())
+    return findings.refuse(name, schema.item_or("reason"_n, "unsupported rotation metadata"_n),
+                           type, schema.item_or("reason"_n, None));
   findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
                             "function_family"_k = fn.item_or("function_family"_n, ""_n),
                             "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
                             "stateful"_k = fn.item_or("stateful"_n, None).truth(),
-                            "data_params"_k = schema.data_params,
-                            "config_children"_k = schema.config_children));
+                            "data_params"_k = schema.item("data_params"_n),
+                            "config_children"_k = schema.item("config_children"_n)));
 }
 
 void judge(Ref entry, const Terms& terms, Findings& findings) {
@@ -86,8 +88,8 @@ void judge(Ref entry, const Terms& terms, Findings& findings) {
   const Object fn = judged_metadata(name, entry, terms.registry);
   const Object type = fn.item_or("function_type"_n, None);
   if (!type.equals("rotation"_n))
-    return findings.refuse(name, text("function_type=", to_repr(type), " is not rotation"),
-                           unsafe_function_reason(type, None, findings.log_context()));
+    return findings.refuse(name, text("function_type=", to_repr(type), " is not rotation"), type,
+                           None);
   if (fn.item_or("submittable"_n, None).is(Py_False))
     return findings.refuse(name, "function is not submittable"_n);
   if (fn.item_or("engine_only"_n, None).truth() || fn.item_or("public_alias"_n, None).truth() ||
@@ -95,7 +97,7 @@ void judge(Ref entry, const Terms& terms, Findings& findings) {
     return findings.refuse(name, "runtime transform or public alias"_n);
   const Object registry_reason = registry_safety_reason(name, terms.registry);
   if (!registry_reason.is_none()) return findings.refuse(name, registry_reason);
-  judge_parameters(name, fn, terms, findings);
+  judge_parameters(name, type, fn, terms, findings);
 }
 
 }  // namespace
@@ -106,7 +108,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> safe_rotations{
     "stage='fresh_candidates', generator='signal_generation')",
     [](Ref functions, Ref window_limit, Ref node_limit, Ref registry, Ref log_context,
        Ref template_name, Ref stage, Ref generator) {
-  const Object labels = generation_log_context(log_context, template_name, stage, generator);
+  const Object labels = generation_log_context(log_context, "template_name"_k = template_name,
+                                               "stage"_k = stage, "generator"_k = generator);
   return std::get<0>(function_safety(functions, true, window_limit, node_limit, registry, labels));
 }};
 
@@ -143,14 +146,13 @@ Function<bool(Ref, Ref)> is_runtime_transform{"_halvaric_runtime_transform_funct
 Function<Object(Ref, Ref, Ref)> unsafe_function_reason{
     "_halvaric_unsafe_function_reason(function_type, schema_reason, log_context=None)",
     [](Ref function_type, Ref schema_reason, Ref log_context) -> Object {
-  const bool is_rotation = function_type.equals("rotation"_n);
-  if (is_rotation && is_filled_text(schema_reason)) return schema_reason;
   const Object template_name = std::get<0>(generation_context(log_context));
-  if (is_rotation)
-    return text("unsupported rotation metadata for SIGNAL-safe ", template_name, " generation");
-  return text("function_type=", to_repr(function_type),
-              " is not a SIGNAL-safe rotation; SIGNAL generation for ", template_name,
-              " can only synthesize expression graphs from rotations");
+  if (!function_type.equals("rotation"_n))
+    return text("function_type=", to_repr(function_type),
+                " is not a SIGNAL-safe rotation; SIGNAL generation for ", template_name,
+                " can only synthesize expression graphs from rotations");
+  if (is_filled_text(schema_reason)) return schema_reason;
+  return text("unsupported rotation metadata for SIGNAL-safe ", template_name, " generation");
 }};
 
 }  // namespace vostrahel

@@ -16,11 +16,7 @@ namespace {
 
 Params no_params(const Object& reason) { return {std::vector<Object>{}, reason}; }
 
-RotationSchema unsafe(const Object& reason) {
-  RotationSchema schema;
-  schema.reason = reason;
-  return schema;
-}
+Object unsafe(Ref reason) { return make_dict("safe"_k = false, "reason"_k = reason); }
 
 // Why a schema of so many parameters cannot be used, or None.
 Object size_reason(Py_ssize_t size, Ref node_limit) {
@@ -33,21 +29,6 @@ Object size_reason(Py_ssize_t size, Ref node_limit) {
 }
 
 }  // namespace
-
-RotationSchema::RotationSchema(Ref record) {
-  if (record.item_or("safe"_n, None).truth()) {
-    data_params = record.item("data_params"_n);
-    config_children = record.item("config_children"_n);
-  } else {
-    reason = record.item_or("reason"_n, "unsupported rotation metadata"_n);
-  }
-}
-
-RotationSchema::operator Object() const {
-  if (reason) return make_dict("safe"_k = false, "reason"_k = reason);
-  return make_dict("safe"_k = true, "data_params"_k = data_params,
-                   "config_children"_k = config_children);
-}
 
 Function<Arity(Ref)> declared_arity{"_halvaric_declared_arity(fn)", [](Ref fn) -> Arity {
   const Object declared = PyDict_Check(fn.get()) ? fn.item_or("arity"_n, None) : Object{None};
@@ -80,9 +61,9 @@ Function<Params(Ref, Ref)> schema_params{"_halvaric_schema_params(schema, node_l
   return reason.is_none() ? Params{params, None} : no_params(reason);
 }};
 
-Function<RotationSchema(Ref, Ref, Ref)> rotation_schema{
+Function<Object(Ref, Ref, Ref)> rotation_schema{
     "_halvaric_rotation_schema(fn, window_limit=None, node_limit=None)",
-    [](Ref fn, Ref window_limit, Ref node_limit) -> RotationSchema {
+    [](Ref fn, Ref window_limit, Ref node_limit) {
   const Object name = fn.item_or("name"_n, "<unknown>"_n);
   const auto [arity, arity_reason] = declared_arity(fn);
   if (!arity_reason.is_none()) return unsafe(arity_reason);
@@ -91,9 +72,8 @@ Function<RotationSchema(Ref, Ref, Ref)> rotation_schema{
   if (!params_reason.is_none()) return unsafe(params_reason);
 
   const bool stateful = fn.item_or("stateful"_n, None).truth();
-  RotationSchema schema;
-  schema.data_params = make_list();
-  schema.config_children = make_list();
+  const Object data_params = make_list();
+  const Object config_children = make_list();
   const long long budget =
       node_limit.is_none() ? std::numeric_limits<long long>::max() : saturated(node_limit);
   long long nodes = 1;  // the rotation itself
@@ -105,7 +85,7 @@ Function<RotationSchema(Ref, Ref, Ref)> rotation_schema{
 
     const Object type = declared.item_or("type"_n, None);
     if (is_input(declared)) {
-      append(schema.data_params, declared);
+      append(data_params, declared);
       continue;
     }
     if (is_text(type, "filtration"))
@@ -119,15 +99,16 @@ Function<RotationSchema(Ref, Ref, Ref)> rotation_schema{
     const bool looks_back = stateful && is_text(type, "int");
     const auto [child, reason] = config_child(name, param, looks_back ? window_limit : None);
     if (!reason.is_none()) return unsafe(reason);
-    append(schema.config_children, child);
+    append(config_children, child);
   }
 
-  const Py_ssize_t inputs = PyList_GET_SIZE(schema.data_params.get());
+  const Py_ssize_t inputs = PyList_GET_SIZE(data_params.get());
   if (inputs == 0) return unsafe("rotation metadata declares no data input"_n);
   if (!arity.is_none() && saturated(arity) != inputs)
     return unsafe(text("arity metadata ", to_repr(arity),
                        " does not match param_schema data inputs ", inputs));
-  return schema;
+  return make_dict("safe"_k = true, "data_params"_k = data_params,
+                   "config_children"_k = config_children);
 }};
 
 }  // namespace vostrahel

@@ -11,19 +11,10 @@ namespace vostrahel {
 
 using namespace host;
 
-// What graphs give a rotation, or the reason against it. Callers know it as {"safe": True,
-// "data_params", "config_children"} or {"safe": False, "reason"}.
-struct RotationSchema {
-  RotationSchema() = default;
-  explicit RotationSchema(Ref record);
-  operator Object() const;
-
-  Object data_params, config_children;
-  Object reason;  // null when the rotation is safe
-};
-
-// (function metadata, lookback limit or None, node budget or None)
-extern Function<RotationSchema(Ref, Ref, Ref)> rotation_schema;
+// What graphs give a rotation, {"safe": True, "data_params", "config_children"}, or the reason
+// against it, {"safe": False, "reason"}: (function metadata, lookback limit or None, node budget or
+// None)
+extern Function<Object(Ref, Ref, Ref)> rotation_schema;
 
 // The declared number of data inputs, or None; and the reason against it, or None.
 extern Function<std::tuple<Object, Object>(Ref)> declared_arity;

@@ -13,7 +13,9 @@ namespace vostrahel {
 
 namespace {
 
-double raw_weight(Ref yield_rate) { return std::max(0.0, 1.0 + safe_yield_rate(yield_rate)); }
+double raw_weight(Ref yield_rate) {
+  return std::max(0.0, 1.0 + to_double(safe_yield_rate(yield_rate)));
+}
 
 // Whether weights can be told apart at all; if not, every name is as good as any other.
 bool is_usable_total(double total) { return total > 0.0 && is_finite(total); }
@@ -125,7 +127,7 @@ Function<Object(Ref)> analyze_halvaric{
   const Object nodes = node_limit(ctx);
   const Object registry = runtime_registry(ctx);
 
-  const auto [safe, refused] = function_safety(functions, false, window, nodes, registry, None);
+  const auto [safe, refused] = function_safety(functions, false, window, nodes, registry);
   const Object labels = make_dict("template"_k = "halvaric", "stage"_k = "analyze");
   const Object rotations = rotations_within_node_budget(safe, nodes, labels);
   const Object specs = feature_specs(features, labels);
