@@ -198,6 +198,11 @@ def test_template_settings(settings, expected):
             same.batch_size = 1
 
 
+def test_a_setting_is_kept_as_it_is_checked(monkeypatch):
+    monkeypatch.setattr(halvaric, "_positive_float", lambda value, name: name)
+    assert halvaric.with_config().process_timeout_seconds == "process_timeout_seconds"
+
+
 def test_only_a_runtime_search_is_managed(monkeypatch):
     context = make_context()
     template = halvaric.with_config()

@@ -102,7 +102,8 @@ def test_a_candidate_that_never_ends_ends_the_run(tmp_path):
     ("jobs", "size"), [({}, 1), ({"_n_jobs": "4"}, 4), ({"_n_jobs": 2.9}, 2), ({"_n_jobs": "x"}, 1)]
 )
 def test_without_settings_a_batch_has_a_graph_for_each_job(monkeypatch, jobs, size):
-    monkeypatch.setattr(halvaric, "_halvaric_graphs", lambda context: iter(range(6)))
+    graphs = [0, None, 2, 3, 4, 5]  # only the end of the source is the end
+    monkeypatch.setattr(halvaric, "_halvaric_graphs", lambda context: iter(graphs))
     sizes = []
 
     def evaluate(candidates, simulate, config):

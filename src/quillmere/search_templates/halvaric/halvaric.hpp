@@ -36,7 +36,7 @@ extern Function<void(Ref, Ref)> run_managed;      // (context, template or None)
 // template.cpp
 extern Function<bool(Ref)> can_run_managed;
 extern Function<Object(Ref, Ref)> positive_int;
-extern Function<double(Ref, Ref)> positive_float;
+extern Function<Object(Ref, Ref)> positive_float;
 extern Function<Object(Ref, Ref)> with_config;
 extern Function<Object(Ref)> default_template;
 extern Function<Object(Ref)> analyze;

@@ -29,10 +29,11 @@ BatchSettings batch_settings(Ref context, Ref given_template) {
 // Up to so many graphs; fewer when the search is stopped meanwhile, or when there are no more.
 Object draw(Ref generator, Ref count, Ref stop_event) {
   const Object next = import_from("builtins", "next");
+  const Object end = make_list();
   Object graphs = make_list();
   while (count.greater(to_object(graphs.size())) && !is_set(stop_event)) {
-    const Object graph = next(generator, None);
-    if (graph.is_none()) break;
+    const Object graph = next(generator, end);
+    if (graph.is(end)) break;
     append(graphs, graph);
   }
   return graphs;

@@ -23,13 +23,13 @@ Function<Object(Ref, Ref)> positive_int{"_positive_int(value, name)", [](Ref val
   return parsed;
 }};
 
-Function<double(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
+Function<Object(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
   const Object refusal = text("halvaric ", name, " must be positive");
   const double parsed = read_or_refuse([&] { return to_double(value); }, PyExc_ValueError,
                                        [&](Ref) { return refusal; });
   // Written so that a value that is not a number is refused, too.
   if (!(parsed > 0.0)) raise(PyExc_ValueError, refusal);
-  return parsed;
+  return to_object(parsed);
 }};
 
 Function<bool(Ref)> can_run_managed{"_can_run_managed_halvaric(ctx)", [](Ref context) {
