@@ -78,6 +78,9 @@ def test_variants_combine_unique_peers_in_order():
     assert variants([step(data_child_count=10**30)], [G, H]) == []
     five = [feature(str(i)) for i in range(5)]
     assert variants(pairs, five) == ["01", "02", "03", "04", "12", "13", "14", "23"]
+    keyed.clear()
+    assert variants(pairs, []) == variants(pairs, [G] * 40) == []
+    assert len(keyed) == 1 + 41  # the own graph, too, and every peer
 
 
 WEIGHT, DELTA = step("max_weight_condition"), step("delta_exposure_condition")
@@ -164,6 +167,11 @@ def test_failures_are_recorded_when_nothing_helps(derive):
     without_graph = {}
     assert derive(without_graph, [[step(name="a")]]) == []
     assert without_graph["reaction_error"] == "'graph'"
+
+
+def test_the_order_is_that_of_a_replaced_function(derive, monkeypatch):
+    monkeypatch.setattr(jorumbel, "_prioritize_diverse_reaction_improvements", len)
+    assert derive({"graph": F}, [[step(name="a")], [step(name="b")]]) == 2
 
 
 def test_other_errors_pass_and_leave_the_result_alone(derive):

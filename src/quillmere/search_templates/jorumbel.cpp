@@ -69,7 +69,7 @@ Function<Object(Ref)> plan_required_extra_data_child_count{
 }};
 
 // Every step that lacks data children takes them from the start of the same graphs.
-Function<Objects(Ref, Ref)> plan_with_additional_data_children{
+Function<Object(Ref, Ref)> plan_with_additional_data_children{
     "_plan_with_additional_data_children(plan, extra_children)", [](Ref plan, Ref extra_children) {
   Objects steps;
   for (const Object& step : iterate(plan)) {
@@ -86,7 +86,7 @@ Function<Objects(Ref, Ref)> plan_with_additional_data_children{
     for (const Object& child : iterate(extra_children.item(needed))) append_copy(children, child);
     copy.set_item("additional_data_children"_n, children);
   }
-  return steps;
+  return to_object(steps);
 }};
 
 // --- variants of a plan -------------------------------------------------------------------
@@ -106,28 +106,17 @@ Function<Objects(Ref, Ref, Ref)> unique_extra_data_graphs{
   return unique;
 }};
 
-// As many as the first variants take, which differ in their last graph only: it may be one of a
-// thousand, and most would get a key for nothing.
-Objects first_unique_graphs(Ref required, Ref result, Ref offered, Ref structural_key) {
-  for (Py_ssize_t count = 16;; count *= 2) {
-    const Object first = Object::take(PySequence_GetSlice(offered.get(), 0, count));
-    Objects graphs = unique_extra_data_graphs(result, first, structural_key);
-    const Object enough = to_object(std::ssize(graphs) - max_extra_data_variants);
-    if (count >= offered.size() || !required.greater(enough)) return graphs;
-  }
-}
-
 Function<Objects(Ref, Ref, Ref, Ref)> plan_extra_data_variants{
     "_plan_extra_data_variants(plan, result, extra_data_graphs, structural_key)",
     [](Ref plan, Ref result, Ref extra_data_graphs, Ref structural_key) {
   Objects variants;
   const Object required = plan_required_extra_data_child_count(plan);
-  if (!required.greater(to_object(0)) || !extra_data_graphs.truth()) return variants;
-  const Objects graphs = first_unique_graphs(required, result, extra_data_graphs, structural_key);
+  if (!required.greater(to_object(0))) return variants;
+  const Objects graphs = unique_extra_data_graphs(result, extra_data_graphs, structural_key);
   if (required.greater(to_object(graphs.size()))) return variants;
   const Object chosen = combinations(graphs, required);
   for (const Object& children : iterate(chosen)) {
-    variants.push_back(to_object(plan_with_additional_data_children(plan, children)));
+    variants.push_back(plan_with_additional_data_children(plan, children));
     if (std::ssize(variants) >= max_extra_data_variants) break;
   }
   return variants;
@@ -183,7 +172,7 @@ Function<Object(Ref)> plan_signature{"_plan_signature(plan)", [](Ref plan) {
                     step.item_or("function_subfamily"_n, None));
 }};
 
-Function<Objects(Ref)> prioritize_diverse_reaction_improvements{
+Function<Object(Ref)> prioritize_diverse_reaction_improvements{
     "_prioritize_diverse_reaction_improvements(improvements)", [](Ref improvements) {
   const Object signatures = make_set();
   Objects first;
@@ -193,7 +182,7 @@ Function<Objects(Ref)> prioritize_diverse_reaction_improvements{
     (add_key(signatures, signature) ? first : rest).push_back(improvement);
   }
   first.insert(first.end(), rest.begin(), rest.end());
-  return first;
+  return to_object(first);
 }};
 
 // The repaired graph, or null when the plan cannot be applied: then its text joins `errors`.
@@ -206,19 +195,19 @@ Object apply(Ref result, Ref plan, Ref validator, Objects& errors) {
   return repaired;
 }
 
-Function<Objects(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> derive_reaction_improvements{
+Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> derive_reaction_improvements{
     "derive_reaction_improvements(result, *, vocabulary, safe_rotation_specs, validator, "
     "structural_key, improvement_depth, max_plans=None, extra_data_graphs=())",
     [](Ref result, Ref vocabulary, Ref safe_rotation_specs, Ref validator, Ref structural_key,
        Ref improvement_depth, Ref max_plans, Ref extra_data_graphs) {
-  Objects improvements;
   Object failures = result.item_or("failures"_n, None);
   if (!failures.truth()) failures = make_dict();
   const Object plans = reactions.get().call("reaction_plans_for_failures"_n, failures, vocabulary,
                                             "safe_rotation_specs"_k = safe_rotation_specs,
                                             "max_plans"_k = max_plans);
-  if (!plans.truth()) return improvements;
+  if (!plans.truth()) return make_list();
 
+  Objects improvements;
   Objects errors;
   const Object seen = make_set();
   for (const Object& plan : iterate(plans)) {
