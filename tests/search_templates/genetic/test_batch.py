@@ -8,6 +8,8 @@ import signal
 import sqlite3
 import time
 from pathlib import Path
+from types import SimpleNamespace
+from unittest.mock import Mock, call
 
 import numpy as np
 import pytest
@@ -232,6 +234,24 @@ def test_a_batch_may_be_larger_than_the_process_may_have_files(tmp_path):
         assert reasons(results) == [None] * limit
 
     assert in_child(evaluate_with_few_files) == 0
+
+
+def test_one_ledger_is_ready_before_anything_is_loaded(monkeypatch):
+    ledger = Mock()
+    replaced = {
+        "prefetch_candidate_features": ledger.prefetch,
+        "evaluate_candidate_batch": lambda *_, config: [],
+    }
+    monkeypatch.setattr(genetic, "_tarnwick", SimpleNamespace(**vars(tarnwick) | replaced))
+    monkeypatch.setattr(genetic, "_ProcessAttemptLedger", ledger)
+    context = SimpleNamespace(_submission_cancelled=lambda: False)
+    assert genetic._evaluate_candidate_batch(context, [graph(0)]) == []
+    assert ledger.mock_calls == [
+        call(context, [(0, graph(0))]),
+        call().prepare_for_processes(),
+        call.prefetch(context, [graph(0)]),
+        call().finalize_all_open("process_result_missing"),
+    ]
 
 
 def test_a_cancelled_search_evaluates_nothing(tmp_path):

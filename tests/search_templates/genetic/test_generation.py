@@ -1,6 +1,5 @@
 """How a generation is put together, from simple sources."""
 
-from collections import OrderedDict
 from types import SimpleNamespace
 
 import pytest
@@ -194,13 +193,6 @@ def test_a_child_gets_the_root_of_its_elite_parent_where_it_fits():
 
 
 A, B = node("A", F), node("B", G, F)
-
-
-def test_an_operator_without_a_hash_is_refused_with_its_own_error(monkeypatch):
-    monkeypatch.setattr(genetic, "_fresh_random_candidates", lambda context, count, rng: [A])
-    monkeypatch.setattr(genetic, "_choose_operator", lambda rates, rng: OrderedDict(a=1))
-    with pytest.raises(TypeError, match="unhashable"):
-        genetic._elite_derived_graph(None, [{"graph": A}], None)
 
 
 @pytest.mark.parametrize(

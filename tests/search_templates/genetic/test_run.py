@@ -5,6 +5,7 @@ passes, "f" fails and can be repaired, "d" fails for good, "l" gets lost, "s" fa
 is stopped; "+" betters what it was made from. A name from ERRORS makes its whole batch fail.
 """
 
+import gc
 import sys
 import threading
 from types import SimpleNamespace
@@ -184,7 +185,18 @@ def test_a_search_that_nobody_can_stop(monkeypatch):
 
 
 def test_a_run_knows_its_graphs_by_little(monkeypatch):
+    own = genetic._derive_improvement_batch
     search = Search(monkeypatch, ["f"])
+    genetic.with_config()(search)
+    assert type(search.seen) is set  # for a derivation that may do anything with it
+
+    def evaluate(*arguments, **named):
+        [search.seen] = [one for one in gc.get_objects() if type(one).__name__ == "_SeenGraphs"]
+        return search.evaluate(*arguments, **named)
+
+    search = Search(monkeypatch, ["5"])
+    monkeypatch.setattr(genetic, "_derive_improvement_batch", own)
+    monkeypatch.setattr(genetic, "_evaluate_candidate_batch", evaluate)
     genetic.with_config()(search)
     graphs = [{"node": node, "children": []} for node in (-2, -1, 0, 1, "", "a", None, 0.5)]
     graphs += [{"children": [], "node": 1}, {"node": 1, "children": list(graphs)}]

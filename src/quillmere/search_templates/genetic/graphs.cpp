@@ -94,8 +94,11 @@ Function<Object(Ref)> plain_initial_candidates{"_plain_initial_candidates(initia
   return to_tuple(frozen);
 }};
 
-Function<Object(Ref)> structural_key{
-    "_structural_key(graph)", [](Ref graph) { return freeze_graph_data(plain_graph_data(graph)); }};
+Function<Object(Ref)> structural_key{"_structural_key(graph)", [](Ref graph) {
+  // Freezing refuses what copying does, and leaves the graph as it is.
+  if (all_own(freeze_graph_data, plain_graph_data)) return freeze(graph);
+  return freeze_graph_data(plain_graph_data(graph));
+}};
 
 namespace {
 

@@ -24,10 +24,10 @@ double finite_float(Ref value, Ref name, const char* kind) {
   return *number;
 }
 
-double finite_nonnegative_float(Ref value, Ref name, const char* kind) {
+Object finite_nonnegative_float(Ref value, Ref name, const char* kind) {
   const double number = finite_float(value, name, kind);
   if (number < 0.0) refuse(PyExc_ValueError, name, "non-negative");
-  return number;
+  return to_object(number);
 }
 
 }  // namespace
@@ -46,19 +46,19 @@ Function<Object(Ref, Ref)> optional_nonnegative_int{"_optional_nonnegative_int(v
   return value;
 }};
 
-Function<double(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
+Function<Object(Ref, Ref)> positive_float{"_positive_float(value, name)", [](Ref value, Ref name) {
   const double number = finite_float(value, name, "a finite number");
   if (number <= 0.0) refuse(PyExc_ValueError, name, "positive");
-  return number;
+  return to_object(number);
 }};
 
 Function<Object(Ref, Ref)> optional_nonnegative_float{"_optional_nonnegative_float(value, name)",
                                                       [](Ref value, Ref name) -> Object {
   if (value.is_none()) return None;
-  return to_object(finite_nonnegative_float(value, name, "a finite number or None"));
+  return finite_nonnegative_float(value, name, "a finite number or None");
 }};
 
-Function<double(Ref, Ref)> nonnegative_float{
+Function<Object(Ref, Ref)> nonnegative_float{
     "_nonnegative_float(value, name)",
     [](Ref value, Ref name) { return finite_nonnegative_float(value, name, "a finite number"); }};
 

@@ -8,9 +8,9 @@ namespace genetic {
 
 extern Function<Object(Ref, Ref)> positive_int;
 extern Function<Object(Ref, Ref)> optional_nonnegative_int;
-extern Function<double(Ref, Ref)> positive_float;
+extern Function<Object(Ref, Ref)> positive_float;
 extern Function<Object(Ref, Ref)> optional_nonnegative_float;
-extern Function<double(Ref, Ref)> nonnegative_float;
+extern Function<Object(Ref, Ref)> nonnegative_float;
 extern Function<Object(Ref)> operator_rates;  // a new map: the default rates below the given ones
 
 // A run seed, and the state of the random generator that begins with it.

@@ -15,9 +15,7 @@ Function<Object(Ref, Ref)> number{"_number(value, default=0.0)", [](Ref value, R
   return read ? to_object(*read) : Object{fallback};
 }};
 
-std::optional<double> number_or_none(Ref value) {
-  return from_object<std::optional<double>>(number(value, None));
-}
+Object negated(Ref number) { return Object::take(PyNumber_Negative(number.get())); }
 
 Function<Object(Ref)> optional_correlation{"_optional_correlation(value)", [](Ref value) -> Object {
   if (value.is_none()) return None;

@@ -7,7 +7,7 @@
 namespace genetic {
 
 extern Function<Object(Ref, Ref)> number;  // as a float, or the given default
-std::optional<double> number_or_none(Ref value);
+Object negated(Ref number);
 extern Function<Object(Ref)> optional_correlation;  // None or a finite float; refuses the rest
 // The reason and the detail that a failed candidate records for an exception.
 extern Function<Object(Ref)> evaluation_exception_failure;

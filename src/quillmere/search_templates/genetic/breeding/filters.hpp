@@ -9,11 +9,11 @@ namespace genetic {
 // Whether the validator lets a value pass; it may change it.
 bool is_accepted(Ref graph, Ref validator);
 
-extern Function<bool(Ref, Ref)> graph_within_max_depth;
-extern Function<bool(Ref, Ref)> candidate_item_within_max_depth;
-extern Function<bool(Ref, Ref)> reaction_improvement_within_graph_max_depth;
-extern Function<bool(Ref, Ref)> graph_passes_validator;
-extern Function<bool(Ref, Ref)> candidate_item_passes_validator;
+extern Function<Object(Ref, Ref)> graph_within_max_depth;
+extern Function<Object(Ref, Ref)> candidate_item_within_max_depth;
+extern Function<Object(Ref, Ref)> reaction_improvement_within_graph_max_depth;
+extern Function<Object(Ref, Ref)> graph_passes_validator;
+extern Function<Object(Ref, Ref)> candidate_item_passes_validator;
 
 // What the factory makes, marked with its lineage, or None: (factory, lineage, depth limit,
 // validator)

@@ -28,17 +28,15 @@ double rate_of(Ref operator_rates, Ref name) {
 
 }  // namespace
 
-Function<long long(Ref)> data_graph_child_count{"_data_graph_child_count(graph)",
-                                                [](Ref graph) -> long long {
-  return is_map(graph)
-             ? std::ssize(graph_data::data_child_indexes(graph, graph_data::is_data_child))
-             : 0;
+Function<Object(Ref)> data_graph_child_count{"_data_graph_child_count(graph)", [](Ref graph) {
+  if (!is_map(graph)) return to_object(0);
+  return to_object(std::ssize(graph_data::data_child_indexes(graph, graph_data::is_data_child)));
 }};
 
-Function<Object(Ref, Ref, long long, Ref)> restore_elite_root_node{
+Function<Object(Ref, Ref, Ref, Ref)> restore_elite_root_node{
     "_restore_elite_root_node(child, elite_root_node, elite_data_child_count, validator)",
-    [](Ref child, Ref root_node, long long child_count, Ref validator) -> Object {
-  if (!is_map(child) || !root_node.truth() || data_graph_child_count(child) != child_count)
+    [](Ref child, Ref root_node, Ref child_count, Ref validator) -> Object {
+  if (!is_map(child) || !root_node.truth() || !data_graph_child_count(child).equals(child_count))
     return child;
   const Object own_node = child.item_or("node"_n, None);
   child.set_item("node"_n, root_node);
@@ -115,7 +113,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> elite_derived_graph{
   const Object other = eligible.item(second % selected).item("graph"_n);
 
   const Object root_node = entry_of(graph, "node"_n);
-  const long long child_count = data_graph_child_count(graph);
+  const Object child_count = data_graph_child_count(graph);
   const auto with_root = [&](Ref child) {
     return restore_elite_root_node(child, root_node, child_count, validator);
   };
@@ -126,9 +124,10 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> elite_derived_graph{
   const Object operation = choose_operator(rates, rng);
   const auto mutate = [&] {
     if (operation.equals("hoist_mutation"_n))
-      return bound(operation)(graph, "rng"_k = rng, "validator"_k = validator);
-    if (replacements.truth())
-      return bound(operation)(graph, replacements, "rng"_k = rng, "validator"_k = validator);
+      return bound("hoist_mutation"_n)(graph, "rng"_k = rng, "validator"_k = validator);
+    for (const Ref name : {"point_mutation"_n, "subtree_mutation"_n})
+      if (operation.equals(name) && replacements.truth())
+        return bound(name)(graph, replacements, "rng"_k = rng, "validator"_k = validator);
     Object copy = copy_of(graph);
     if (!validator.is_none()) validator(copy);
     return copy;

@@ -6,10 +6,10 @@
 
 namespace genetic {
 
-extern Function<long long(Ref)> data_graph_child_count;
+extern Function<Object(Ref)> data_graph_child_count;
 // Gives a child the function of its elite parent's root where that takes as many data children:
 // (child, function name, its data children, validator)
-extern Function<Object(Ref, Ref, long long, Ref)> restore_elite_root_node;
+extern Function<Object(Ref, Ref, Ref, Ref)> restore_elite_root_node;
 
 extern Function<Object(Ref, Ref)> choose_operator;
 // (parents, rng, diversity weight, parsimony weight)

@@ -41,15 +41,17 @@ Object inventory_without_stats(Ref context) {
 
 Function<Object(Ref, Ref, Ref)> create_process_attempt{
     "_create_process_attempt(ctx, candidate_index, graph)", [](Ref context, Ref index, Ref graph) {
-  const Object columns = expected_columns(context);
-  return context.attr("_tracker"_n)
-      .call("create_simulation_attempt"_n, "product_run_id"_k = context.attr("_product_run_id"_n),
-            "source_path"_k = "search_signal", "graph"_k = graph, "algorithm"_k = "genetic",
-            "rotation_identifier"_k = text("candidate-", to_int(index)),
-            "era_number"_k = context.attr("_era_number"_n),
-            "market_id"_k = context.attr("_market_id"_n),
-            "data_shape"_k = engine.get().call("_attempt_declared_data_shape"_n, columns),
-            "expected_columns"_k = columns, "eval_type"_k = "signal");
+  const Object create = context.attr("_tracker"_n).attr("create_simulation_attempt"_n);
+  const Object run = context.attr("_product_run_id"_n);
+  const Object rotation = text("candidate-", to_int(index));
+  const Object era = context.attr("_era_number"_n);
+  const Object market = context.attr("_market_id"_n);
+  const Object shape =
+      engine.get().call("_attempt_declared_data_shape"_n, expected_columns(context));
+  return create("product_run_id"_k = run, "source_path"_k = "search_signal", "graph"_k = graph,
+                "algorithm"_k = "genetic", "rotation_identifier"_k = rotation, "era_number"_k = era,
+                "market_id"_k = market, "data_shape"_k = shape,
+                "expected_columns"_k = expected_columns(context), "eval_type"_k = "signal");
 }};
 
 Function<Object(Ref, Ref, bool, bool, bool)> process_attempt_blocker{
@@ -66,10 +68,11 @@ Function<Object(Ref, Ref, Ref, bool, bool, bool)> process_attempt_evidence{
     [](Ref context, Ref reason, Ref detail, bool dispatched, bool backtest_started,
        bool cancelled) {
   const Classification end = classify({dispatched, backtest_started, cancelled});
+  const Object blocker =
+      process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled);
   return make_dict("backtest_started"_k = backtest_started, "backtest_completed"_k = false,
                    "generated_stats"_k = None, "candidate_stats"_k = None,
-                   "stats_construction_blocker"_k = process_attempt_blocker(
-                       reason, detail, dispatched, backtest_started, cancelled),
+                   "stats_construction_blocker"_k = blocker,
                    "per_column_inventory"_k = inventory_without_stats(context),
                    "terminal_disposition_override"_k = end.disposition,
                    "threshold_verdict_override"_k = threshold_verdict(dispatched),
@@ -85,6 +88,11 @@ Function<void(Ref, Ref, Ref, Ref, bool, bool, bool)> finalize_process_failure_at
        bool cancelled) {
   const Classification end = classify({dispatched, backtest_started, cancelled});
   const Object not_evaluated = not_evaluated_verdict();
+  const Object finalize = context.attr("_tracker"_n).attr("finalize_simulation_attempt"_n);
+  const Object blocker =
+      process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled);
+  const Object columns = expected_columns(context);
+  const Object inventory = inventory_without_stats(context);
   const auto own_copy = [&] { return Ref{&PyDict_Type}(not_evaluated); };
   const Object gate =
       make_dict("verdict"_k = threshold_verdict(dispatched), "reason"_k = as_text(reason),
@@ -92,16 +100,13 @@ Function<void(Ref, Ref, Ref, Ref, bool, bool, bool)> finalize_process_failure_at
                 "threshold_set"_k = attempt_json_ready(context.attr("_thresholds"_n)),
                 "stats_verdict"_k = own_copy(), "correlation_verdict"_k = own_copy(),
                 "mi_verdict"_k = own_copy());
-  context.attr("_tracker"_n)
-      .call("finalize_simulation_attempt"_n, attempt_id, "terminal_disposition"_k = end.disposition,
-            "backtest_completed"_k = false, "generated_stats"_k = None, "candidate_stats"_k = None,
-            "stats_construction_blocker"_k =
-                process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled),
-            "expected_columns"_k = expected_columns(context),
-            "per_column_inventory"_k = inventory_without_stats(context), "threshold_gate"_k = gate,
-            "failure_category"_k = end.category,
-            "failure_reason"_k = cancelled ? Object{"search_stopped"_n} : as_text(reason),
-            "failure_detail"_k = optional_text(detail), "classification_source"_k = end.source);
+  finalize(attempt_id, "terminal_disposition"_k = end.disposition, "backtest_completed"_k = false,
+           "generated_stats"_k = None, "candidate_stats"_k = None,
+           "stats_construction_blocker"_k = blocker, "expected_columns"_k = columns,
+           "per_column_inventory"_k = inventory, "threshold_gate"_k = gate,
+           "failure_category"_k = end.category,
+           "failure_reason"_k = cancelled ? Object{"search_stopped"_n} : as_text(reason),
+           "failure_detail"_k = optional_text(detail), "classification_source"_k = end.source);
 }};
 
 Function<Object(Ref, Ref)> write_parent_tarnwick_attempt_marker{
@@ -109,11 +114,12 @@ Function<Object(Ref, Ref)> write_parent_tarnwick_attempt_marker{
   if (!is_map(event) || !is_text(event.item_or("event"_n, None), "started")) return None;
   const Object graph = event.item_or("candidate"_n, None).attr_or("graph"_n, None);
   if (graph.is_none()) return None;
-  const Object metaparameters = context.attr_or("_metaparameters"_n, make_dict());
-  return engine.get().call(
-      "_write_evaluation_attempt_marker"_n, context.attr_or("_tracker"_n, None), graph,
-      context.attr_or("_named_universe"_n, None),
-      context.attr_or("_metaparams_for_db"_n, metaparameters), "evaluate_expression");
+  const Object tracker = context.attr_or("_tracker"_n, None);
+  const Object universe = context.attr_or("_named_universe"_n, None);
+  const Object usual = context.attr_or("_metaparameters"_n, make_dict());
+  const Object metaparameters = context.attr_or("_metaparams_for_db"_n, usual);
+  return engine.get().call("_write_evaluation_attempt_marker"_n, tracker, graph, universe,
+                           metaparameters, "evaluate_expression");
 }};
 
 }  // namespace genetic

@@ -112,8 +112,9 @@ class BatchRun {
       append(graphs, make_tuple(remaining_[i].index, remaining_[i].graph));
     replace_ledger(bound("_ProcessAttemptLedger"_n)(context_, graphs));
   }
-  void close_ledger(const char* reason, Ref detail = None) const {
-    ledger_.call("finalize_all_open"_n, reason, detail);
+  template <class... Detail>
+  void close_ledger(const char* reason, const Detail&... detail) const {
+    ledger_.call("finalize_all_open"_n, reason, detail...);
   }
   // Its queues are closed with it, in finalizers, where an interrupt would get lost.
   void replace_ledger(Object by) {
@@ -136,8 +137,11 @@ class BatchRun {
 
     while (!remaining_.empty() && !is_cancelled()) {
       const std::size_t left = remaining_.size();
+      const std::size_t size = std::min<std::size_t>(chunk_size, left);
+      blame_ = "tarnwick_aborted";
       if (left < count) close_ledger("process_attempt_retried");
-      evaluate_next(std::min<std::size_t>(chunk_size, left));
+      if (size < count) open_ledger(size);  // the first one is for the whole batch
+      evaluate_next(size);
       const auto has_result = [&](const Candidate& one) { return results_.contains(one.index); };
       if (std::erase_if(remaining_, has_result) == 0) break;  // another try would end like this one
     }
@@ -146,19 +150,17 @@ class BatchRun {
 
   // Evaluates the first of the remaining candidates together.
   void evaluate_next(std::size_t size) {
+    ledger_.call("prepare_for_processes"_n);
     const Object graphs = make_list();
-    const Object candidates = make_list();
-    for (std::size_t i = 0; i < size; ++i) {
-      const auto& [index, graph] = remaining_[i];
-      append(graphs, graph);
-      append(candidates, tarnwick.get().call("CandidateEvaluation"_n, "candidate_index"_k = index,
-                                             "graph"_k = graph));
-    }
+    for (std::size_t i = 0; i < size; ++i) append(graphs, remaining_[i].graph);
     blame_ = "candidate_feature_prefetch_failed";
     tarnwick.get().call("prefetch_candidate_features"_n, context_, graphs);
     blame_ = "tarnwick_aborted";
-    open_ledger(size);
-    ledger_.call("prepare_for_processes"_n);
+    const Object candidates = make_list();
+    for (std::size_t i = 0; i < size; ++i)
+      append(candidates,
+             tarnwick.get().call("CandidateEvaluation"_n, "candidate_index"_k = remaining_[i].index,
+                                 "graph"_k = remaining_[i].graph));
     const Object simulate = make_simulate(context_, ledger_, found_paths_);
     const Object config = make_config();
     try {

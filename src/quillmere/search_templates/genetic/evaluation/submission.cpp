@@ -3,6 +3,7 @@
 #include "evaluation/payload.hpp"
 #include "graphs.hpp"
 #include "result.hpp"
+#include "values.hpp"
 
 namespace genetic {
 
@@ -47,10 +48,9 @@ Function<Object(Ref)> rank_submittable_candidates{"rank_submittable_candidates(c
     const Object score =
         score_candidate(candidate, "sibling_correlations"_k = make_tuple(),
                         "pool_correlation"_k = candidate.item_or("correlation"_n, None));
-    const Object negated = Object::take(PyNumber_Negative(score.get()));
     const Object index = to_int(candidate.item_or("candidate_index"_n, to_object(0)));
     const Object graph = canonical_graph_string(candidate.item_or("graph"_n, None));
-    append(keys, make_tuple(negated, index, graph, keys.size()));
+    append(keys, make_tuple(negated(score), index, graph, keys.size()));
   }
   checked(PyList_Sort(keys.get()));
 

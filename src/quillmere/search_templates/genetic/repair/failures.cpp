@@ -53,9 +53,11 @@ Function<bool(Ref)> has_gate_near_miss_failure{
     "_has_gate_near_miss_failure(result)",
     [](Ref result) { return failed_with(result, other_near_miss_reasons.get()); }};
 
-Function<bool(Ref)> has_actionable_near_miss_failure{
-    "_has_actionable_near_miss_failure(result)",
-    [](Ref result) { return has_reaction_failure(result) || has_gate_near_miss_failure(result); }};
+Function<Object(Ref)> has_actionable_near_miss_failure{"_has_actionable_near_miss_failure(result)",
+                                                       [](Ref result) {
+  const Object answer = bound("_has_reaction_failure"_n)(result);
+  return answer.truth() ? answer : bound("_has_gate_near_miss_failure"_n)(result);
+}};
 
 Function<bool(Ref, Ref)> has_failure_reason{"_has_failure_reason(result, reason_names)",
                                             [](Ref result, Ref reasons) {
@@ -97,15 +99,14 @@ Function<double(Ref, Ref)> failure_violation{"_failure_violation(reason, failure
   return excess / (scale <= 1e-12 ? 1.0 : scale);
 }};
 
-Function<std::pair<long long, double>(Ref)> failure_progress_key{
-    "_failure_progress_key(result)", [](Ref result) -> std::pair<long long, double> {
-  if (passes(result)) return {0, 0.0};
+Function<Object(Ref)> failure_progress_key{"_failure_progress_key(result)", [](Ref result) {
+  if (passes(result)) return make_tuple(0, 0.0);
   const Object failures = result.item_or("failures"_n, None);
-  if (!is_map(failures)) return {0, 0.0};
+  if (!is_map(failures)) return make_tuple(0, 0.0);
   double total = 0.0;
   for (const auto [reason, failure] : entries(failures))
     total += failure_violation(reason, failure);
-  return {failures.size(), total};
+  return make_tuple(failures.size(), total);
 }};
 
 }  // namespace genetic

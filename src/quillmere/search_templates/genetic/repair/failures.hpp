@@ -20,7 +20,7 @@ bool any_in(Ref reasons, Ref container);
 // Whether a result failed what a repair can mend; what else makes it a near miss; either of them.
 extern Function<bool(Ref)> has_reaction_failure;
 extern Function<bool(Ref)> has_gate_near_miss_failure;
-extern Function<bool(Ref)> has_actionable_near_miss_failure;
+extern Function<Object(Ref)> has_actionable_near_miss_failure;
 
 extern Function<bool(Ref, Ref)> has_failure_reason;  // passing or not: (result, reasons)
 extern Function<Object(Ref)> failure_signature;      // the sorted reasons, as a tuple
@@ -30,7 +30,7 @@ extern Function<std::pair<Object, Object>(Ref)> failure_metric_pair;
 
 // By what share of its threshold a value misses it: (reason, failure)
 extern Function<double(Ref, Ref)> failure_violation;
-// How many gates a result failed, and the sum of the violations. The smaller, the better.
-extern Function<std::pair<long long, double>(Ref)> failure_progress_key;
+// A tuple: how many gates a result failed, and the sum of the violations. The smaller, the better.
+extern Function<Object(Ref)> failure_progress_key;
 
 }  // namespace genetic

@@ -80,41 +80,48 @@ Function<Object(Ref, Ref)> with_expanded_reaction_failures{
   const Object failures = recorded.truth() ? Ref{&PyDict_Type}(recorded) : make_dict();
   bool changed = false;
   for (const auto [reason, failure] : entries(expanded)) {
-    const auto [value, threshold] = failure_metric_pair(failures.item_or(reason, None));
-    if (!value.is_none() || !threshold.is_none()) continue;
+    const Object known = failures.item_or(reason, None);
+    const auto [value, threshold] = failure_metric_pair(known);
+    if (is_map(known) && !(value.is_none() && threshold.is_none())) continue;
     failures.set_item(reason, failure);
     changed = true;
   }
   return changed ? copy_with(result, "failures"_k = failures) : Object{result};
 }};
 
-Function<SharpePair(Ref)> sharpe_reaction_metric_pair{"_sharpe_reaction_metric_pair(result)",
-                                                      [](Ref result) -> SharpePair {
-  const auto own = number_or_none(result.item_or("sharpe"_n, None));
+Function<std::pair<Object, Object>(Ref)> sharpe_reaction_metric_pair{
+    "_sharpe_reaction_metric_pair(result)", [](Ref result) -> std::pair<Object, Object> {
+  Object value = number(result.item_or("sharpe"_n, None), None);
   const Object metrics = stats_gate_metrics_for_result(result);
-  auto value = own ? own : number_or_none(metrics.item_or("sharpe"_n, None));
+  const Object judged = number(metrics.item_or("sharpe"_n, None), None);
+  if (value.is_none()) value = judged;
   const Object failures = entry_of(result, "failures"_n);
-  if (!is_map(failures)) return {value, std::nullopt};
-  const Object sharpe = sharpe_reasons;
-  // A set has another order in every process, so the tuple's is taken.
-  for (const Object& reason : iterate(repairable_reasons)) {
-    if (!sharpe.contains(reason)) continue;
+  if (!is_map(failures)) return {value, None};
+  // A set has another order in every process. Backwards, "sharpe_min" comes first.
+  const Object reasons =
+      import_from("builtins", "sorted")(sharpe_reasons.get(), "reverse"_k = true);
+  for (const Object& reason : iterate(reasons)) {
     const auto [measured, limit] = failure_metric_pair(failures.item_or(reason, None));
-    if (!value) value = number_or_none(measured);
-    if (const auto threshold = number_or_none(limit)) return {value, threshold};
+    const Object found = number(measured, None);
+    if (value.is_none()) value = found;
+    const Object threshold = number(limit, None);
+    if (!threshold.is_none()) return {value, threshold};
   }
-  return {value, std::nullopt};
+  return {value, None};
 }};
 
-Function<std::optional<double>(Ref)> sharpe_reaction_value{
-    "_sharpe_reaction_value(result)",
-    [](Ref result) { return sharpe_reaction_metric_pair(result).first; }};
+Function<Object(Ref)> sharpe_reaction_value{"_sharpe_reaction_value(result)", [](Ref result) {
+  return sharpe_reaction_metric_pair(result).first;
+}};
 
 Function<bool(Ref)> is_negative_sharpe_reaction_candidate{
     "_is_negative_sharpe_reaction_candidate(result)", [](Ref result) {
   if (!has_failure_reason(result, sharpe_reasons.get())) return false;
-  const auto [value, threshold] = sharpe_reaction_metric_pair(result);
-  return value && threshold && *threshold >= 0.0 && *value < 0.0 && -*value >= *threshold;
+  const auto [value, limit] = sharpe_reaction_metric_pair(result);
+  if (value.is_none() || limit.is_none()) return false;
+  const double sharpe = to_double(value);
+  const double threshold = to_double(limit);
+  return threshold >= 0.0 && sharpe < 0.0 && -sharpe >= threshold;
 }};
 
 }  // namespace genetic

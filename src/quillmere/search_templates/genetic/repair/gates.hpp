@@ -4,7 +4,6 @@
 
 #include "genetic.hpp"
 
-#include <optional>
 #include <utility>
 
 namespace genetic {
@@ -20,10 +19,9 @@ extern Function<Object(Ref, Ref)> expanded_threshold_failures;
 // The result itself, or a copy that also has the failures that it did not tell.
 extern Function<Object(Ref, Ref)> with_expanded_reaction_failures;
 
-// The Sharpe ratio of a result, and the least one of the gate that it broke.
-using SharpePair = std::pair<std::optional<double>, std::optional<double>>;
-extern Function<SharpePair(Ref)> sharpe_reaction_metric_pair;
-extern Function<std::optional<double>(Ref)> sharpe_reaction_value;
+// The Sharpe ratio of a result, and the least one of the gate that it broke; None where unknown.
+extern Function<std::pair<Object, Object>(Ref)> sharpe_reaction_metric_pair;
+extern Function<Object(Ref)> sharpe_reaction_value;
 // Whether the opposite of a signal would reach the Sharpe ratio that the signal missed.
 extern Function<bool(Ref)> is_negative_sharpe_reaction_candidate;
 

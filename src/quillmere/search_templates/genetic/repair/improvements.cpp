@@ -93,7 +93,7 @@ struct ImprovementBatch {
   void add_from_source(Ref items) {
     long long accepted = 0;
     for (const Object& item : iterate(items)) {
-      if (!reaction_improvement_within_graph_max_depth(item, graph_depth_limit)) {
+      if (!reaction_improvement_within_graph_max_depth(item, graph_depth_limit).truth()) {
         ++too_deep;
         continue;
       }
@@ -122,7 +122,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> derive_improvement_batch{
   const Object sources = ordered_sources(context, results);
   ImprovementBatch batch{evaluated_keys, context_max_depth(context), remaining_candidates,
                          limit_for_source};
-  std::vector<Peer> peers = peers_among(sources);
+  Peers peers{sources};
 
   for (const Object& source : iterate(sources)) {
     if (batch.is_full) break;
@@ -132,10 +132,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> derive_improvement_batch{
       ++batch.too_deep;
       continue;
     }
-    const Object further_data = reaction_peer_graphs.own() ? peer_graphs(peers, source)
-                                                           : reaction_peer_graphs(sources, source);
-    batch.add_from_source(
-        derive_reaction_improvements(context, source, "extra_data_graphs"_k = further_data));
+    const Object further_data =
+        Peers::may_remember() ? peers.graphs_for(source) : reaction_peer_graphs(sources, source);
+    const Object items =
+        derive_reaction_improvements(context, source, "extra_data_graphs"_k = further_data);
+    if (items.truth()) batch.add_from_source(items);
   }
   return make_dict("improvements"_k = batch.improvements, "eligible_count"_k = batch.eligible,
                    "duplicate_count"_k = batch.duplicates, "depth_limited_count"_k = batch.too_deep,

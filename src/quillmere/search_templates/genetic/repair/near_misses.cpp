@@ -22,8 +22,6 @@ const Global default_diversity_weight{"DEFAULT_DIVERSITY_WEIGHT"};
 const Global default_parsimony_weight{"DEFAULT_PARSIMONY_WEIGHT"};
 const Global least_limit{"DEFAULT_MAX_ACTIONABLE_NEAR_MISS_PARENTS"};
 
-Object negated(Ref number) { return Object::take(PyNumber_Negative(number.get())); }
-
 long long limit_of(Ref batch_size) {
   const auto wanted = if_readable([&] {
     return saturated(Object::take(PyNumber_Multiply(to_int(batch_size).get(), to_object(4).get())));
@@ -33,11 +31,11 @@ long long limit_of(Ref batch_size) {
 
 // A signal that loses is worth something only when its opposite would gain enough.
 bool is_worth_repairing(Ref result) {
-  if (!is_map(result.item_or("graph"_n, None)) || !has_actionable_near_miss_failure(result))
+  if (!is_map(result.item_or("graph"_n, None)) || !has_actionable_near_miss_failure(result).truth())
     return false;
   if (is_negative_sharpe_reaction_candidate(result)) return true;
   const double sharpe = to_double(number(result.item_or("sharpe"_n, None)));
-  return !(sharpe <= 0.0) && !(candidate_quality(result) <= 0.0);
+  return !(sharpe <= 0.0) && !(to_double(candidate_quality(result)) <= 0.0);
 }
 
 // The first result of each structure.
@@ -91,21 +89,22 @@ Object select(Ref context, Ref results, Ref batch_size) {
 Function<bool(Ref, Ref)> is_improved_result{"_is_improved_result(result, source)",
                                             [](Ref result, Ref source) {
   if (passes(result) && !passes(source)) return true;
-  const auto key = failure_progress_key(result);
-  const auto source_key = failure_progress_key(source);
-  if (key < source_key) return true;
-  if (source_key < key) return false;
-  return candidate_quality(result) > candidate_quality(source);
+  const Object key = failure_progress_key(result);
+  const Object source_key = failure_progress_key(source);
+  if (key.less(source_key)) return true;
+  if (key.greater(source_key)) return false;
+  const Object quality = candidate_quality(result);
+  return quality.greater(candidate_quality(source));
 }};
 
 Function<Object(Ref)> actionable_near_miss_key{"_actionable_near_miss_key(result)", [](Ref result) {
-  const auto [failures, violation] = failure_progress_key(result);
+  const Object progress = failure_progress_key(result);
   const Object eliteness =
       candidate_eliteness(result, default_diversity_weight.get(), default_parsimony_weight.get());
-  const double quality = candidate_quality(result);
+  const Object quality = candidate_quality(result);
   const Object depth = improvement_depth(result);
-  return make_tuple(failures, violation, negated(eliteness), -quality, depth,
-                    std::get<2>(reaction_priority_key(result)));
+  return make_tuple(progress.item(0), progress.item(1), negated(eliteness), negated(quality), depth,
+                    reaction_priority_key(result).item(2));
 }};
 
 Function<Object(Ref, Ref, Ref)> select_actionable_near_miss_parents{

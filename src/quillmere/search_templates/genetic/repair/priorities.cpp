@@ -14,9 +14,9 @@ Object integer(Ref result, Ref key) {
   return if_readable([&] { return to_int(value); }).value_or(to_object(0));
 }
 
-bool misses_one_constraint_by_little(Ref result, long long failures, double violation) {
-  return failures == 1 && violation <= 1.0 &&
-         any_in(failure_signature(result), constraint_reasons.get());
+bool misses_one_constraint_by_little(Ref progress, Ref signature) {
+  return progress.item(0).equals(to_object(1)) && to_double(progress.item(1)) <= 1.0 &&
+         any_in(signature, constraint_reasons.get());
 }
 
 }  // namespace
@@ -25,27 +25,28 @@ Function<Object(Ref)> improvement_depth{"_improvement_depth(result)", [](Ref res
   return integer(result, "improvement_depth"_n);
 }};
 
-Function<double(Ref)> candidate_quality{"_candidate_quality(result)", [](Ref result) {
+Function<Object(Ref)> candidate_quality{"_candidate_quality(result)", [](Ref result) {
   const Object sharpe = result.item_or("sharpe"_n, to_object(0.0));
-  return to_double(number(result.item_or("quality_score"_n, sharpe)));
+  return number(result.item_or("quality_score"_n, sharpe));
 }};
 
-Function<PriorityKey(Ref)> reaction_priority_key{"_reaction_priority_key(result)",
-                                                 [](Ref result) -> PriorityKey {
+Function<Object(Ref)> reaction_priority_key{"_reaction_priority_key(result)", [](Ref result) {
   const Object index = integer(result, "candidate_index"_n);
-  const double quality = candidate_quality(result);
-  return {-quality, improvement_depth(result), index};
+  const Object cost = negated(candidate_quality(result));
+  return make_tuple(cost, improvement_depth(result), index);
 }};
 
 Function<Object(Ref)> reaction_repair_priority_key{"_reaction_repair_priority_key(result)",
                                                    [](Ref result) {
-  const auto [failures, violation] = failure_progress_key(result);
-  if (misses_one_constraint_by_little(result, failures, violation)) {
+  const Object progress = failure_progress_key(result);
+  const Object signature = failure_signature(result);
+  if (misses_one_constraint_by_little(progress, signature)) {
     const Object index = integer(result, "candidate_index"_n);
-    return make_tuple(0, violation, improvement_depth(result), -candidate_quality(result), index);
+    const Object depth = improvement_depth(result);
+    return make_tuple(0, progress.item(1), depth, negated(candidate_quality(result)), index);
   }
-  const auto [cost, depth, index] = reaction_priority_key(result);
-  return make_tuple(1, cost, depth, index);
+  const Object key = to_tuple(reaction_priority_key(result));
+  return Object::take(PySequence_Concat(make_tuple(1).get(), key.get()));
 }};
 
 }  // namespace genetic

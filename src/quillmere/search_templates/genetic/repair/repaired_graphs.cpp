@@ -45,7 +45,7 @@ Function<Object(Ref)> safe_reaction_rotation_names{"_safe_reaction_rotation_name
                                                    [](Ref context) {
   Object names = make_set();
   for (const Object& spec : iterate(safe_reaction_rotations(context)))
-    insert(names, spec.item("name"_n));
+    if (const Object name = spec.item_or("name"_n, None); is_filled_text(name)) insert(names, name);
   return names;
 }};
 

@@ -1,5 +1,8 @@
 #include "run/seen_graphs.hpp"
 
+#include "breeding/fresh_graphs.hpp"
+#include "repair/improvements.hpp"
+
 namespace genetic {
 
 namespace {
@@ -32,6 +35,8 @@ Method<void(Ref, Ref)> add{"_SeenGraphs.add(self, key)",
 }  // namespace
 
 Object make_seen_graphs() {
+  // Whoever puts something in the place of these two may do more with a set than they.
+  if (!all_own(run_deduplicated_batch, derive_improvement_batch)) return make_set();
   return ClassBody{"_SeenGraphs"}.methods(has, add).make({&PySet_Type})();
 }
 
