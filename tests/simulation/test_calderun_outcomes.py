@@ -1,7 +1,9 @@
 """Threshold proofs, and the classification that rests on them."""
 
 import json
+from decimal import Decimal
 from operator import ge, gt, le, lt
+from unittest.mock import call, patch
 
 import pytest
 
@@ -221,3 +223,66 @@ def test_the_pass_flag_is_a_boolean():
 def test_hopelessly_nested_evidence_does_not_stop_its_row():
     given = both("turnover_exceeded", failure_detail="[" * 100_000)
     assert classify(False, **given) == "evidence"
+
+
+ANSWER = object()
+TENTH = Decimal("0.1")  # equals no float
+OWN_AND_NESTED = failed(metric="m", detail=TURNOVER)
+NO_VERDICTS = dict.fromkeys(("stats_verdict", "correlation_verdict", "mi_verdict"))
+
+
+@pytest.mark.parametrize(
+    ("name", "answer", "run", "result", "calls"),
+    [
+        (
+            "_normalized_threshold_proof",
+            ANSWER,
+            lambda: calderun._supplied_detail_threshold_proofs(TURNOVER, "r"),
+            (ANSWER,),
+            [call(TURNOVER, "r")],
+        ),
+        (
+            "_normalized_threshold_proof",
+            None,
+            lambda: calderun._threshold_component_proofs(OWN_AND_NESTED, "turnover_exceeded"),
+            None,
+            [call(OWN_AND_NESTED, "turnover_exceeded", reason_aliases=())],
+        ),
+        (
+            "_coherent_selected_threshold_proofs",
+            (),
+            lambda: classify(False, **both("turnover_exceeded")),
+            "canonical_structured_threshold_evidence",
+            [call(detail=None, components=NO_VERDICTS, reason="turnover_exceeded")],
+        ),
+        (
+            "_finite_evidence_number",
+            TENTH,
+            lambda: calderun._normalized_threshold_proof(
+                TURNOVER | {"comparator": ">="}, "turnover_exceeded"
+            ),
+            calderun._NormalizedThresholdProof(
+                "turnover_exceeded", "turnover", "turnover_max", ">=", TENTH, TENTH
+            ),
+            [call(2), call(1)],
+        ),
+        (
+            "_dynamic_threshold_names_and_direction",
+            ANSWER,
+            lambda: calderun._normalized_threshold_names_and_direction("r", "m", "g"),
+            ANSWER,
+            [call("r", "m", "g")],
+        ),
+        (
+            "_validate_gate_component",
+            ANSWER,
+            lambda: calderun._validate_component_gate_set({"gates": {}}),
+            [ANSWER] * 3,
+            [call(label, None) for label in ("stats", "correlation", "pnl_mi")],
+        ),
+    ],
+)
+def test_replaced_functions(name, answer, run, result, calls):
+    with patch.object(calderun, name, return_value=answer) as replaced:
+        assert run() == result
+    assert replaced.mock_calls == calls

@@ -41,16 +41,15 @@ Object parse_json(Ref value);  // of a text or its UTF-8 bytes
 // evidence.cpp
 extern Function<std::pair<Object, bool>(Ref)> reason_value;      // the reason, and if malformed
 extern Function<std::pair<Object, bool>(Ref)> evidence_mapping;  // the mapping, and if malformed
-extern Function<std::optional<double>(Ref)> finite_evidence_number;
+extern Function<Object(Ref)> finite_evidence_number;             // a float or None
 extern Function<bool(Ref)> has_integrity_marker;
 
 // proofs.cpp
-using ThresholdNames = std::tuple<Object, Object, Object>;  // metric, gate, direction
 extern Function<bool(Ref, Ref)> is_coherent_non_threshold_rejection;
 extern Function<Object(Ref)> reason_part;
-extern Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> dynamic_threshold_names;
-extern Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> normalized_threshold_names;
-extern Function<bool(Ref, double, double, Ref)> comparison_proves_rejection;
+extern Function<Object(Ref, Ref, Ref)> dynamic_threshold_names;  // metric, gate, direction; or None
+extern Function<Object(Ref, Ref, Ref)> normalized_threshold_names;
+extern Function<bool(Ref, Ref, Ref, Ref)> comparison_proves_rejection;
 extern Function<Object(Ref, Ref, Ref)> normalized_threshold_proof;
 extern Function<bool(Ref)> threshold_proofs_agree;
 extern Function<Object(Ref, Ref, Ref)> threshold_component_proofs;
@@ -75,7 +74,7 @@ extern Function<Object(Ref, Ref)> build_column_inventory;
 extern Function<Object(Ref, Ref, Ref, Ref, Ref)> build_matrix_column_inventory;
 
 // gates.cpp
-extern Function<std::optional<bool>(Ref, Ref)> validate_gate_component;
+extern Function<Object(Ref, Ref)> validate_gate_component;
 extern Function<Object(Ref)> validate_component_gate_set;
 
 // finalization.cpp

@@ -94,6 +94,14 @@ const char* category_of_reason(Ref reason) {
 
 Object failed(Ref category) { return failed_evaluation_outcome(category, false); }
 
+// The proofs of a rejection, or None; `more` says what is asked of the components.
+template <class... A>
+Object prove(const Evidence& evidence, const A&... more) {
+  return coherent_selected_threshold_proofs("detail"_k = evidence.detail,
+                                            "components"_k = evidence.components,
+                                            "reason"_k = evidence.rejection, more...);
+}
+
 Object outcome_of_typed_rejection(const Evidence& evidence, Ref component_name) {
   const Ref reason = evidence.rejection;
   if (is_text(reason, "invalid_weights")) {
@@ -104,9 +112,9 @@ Object outcome_of_typed_rejection(const Evidence& evidence, Ref component_name) 
   } else {
     const Object aliases = make_tuple(
         is_text(reason, "correlation_difference_detected") ? "correlation"_n : "pnl_mi"_n);
-    const Object proofs = coherent_selected_threshold_proofs(evidence.detail, evidence.components,
-                                                             reason, aliases, component_name);
-    if (proofs.is_none()) return failed("evidence"_n);
+    if (prove(evidence, "reason_aliases"_k = aliases, "required_component_name"_k = component_name)
+            .is_none())
+      return failed("evidence"_n);
   }
   return expected_rejection("canonical_typed_rejection_evidence");
 }
@@ -125,8 +133,9 @@ Object outcome_of_non_pass(const Evidence& evidence) {
   const Object typed_component = entry(typed_rejection_components.get(), reason);
   if (!typed_component.is_none()) return outcome_of_typed_rejection(evidence, typed_component);
   const Object threshold_component = entry(threshold_rejection_components.get(), reason);
-  const Object proofs = coherent_selected_threshold_proofs(
-      evidence.detail, evidence.components, reason, make_tuple(), threshold_component);
+  const Object proofs = threshold_component.is_none()
+                            ? prove(evidence)
+                            : prove(evidence, "required_component_name"_k = threshold_component);
   if (proofs.is_none()) return failed("evidence"_n);
   return expected_rejection(threshold_component.is_none()
                                 ? "canonical_structured_threshold_evidence"

@@ -29,11 +29,11 @@ Function<std::pair<Object, bool>(Ref)> evidence_mapping{
   return {*decoded, false};
 }};
 
-Function<std::optional<double>(Ref)> finite_evidence_number{
-    "_finite_evidence_number(value: Any) -> float | None", [](Ref value) -> std::optional<double> {
-  if (!is_number(value)) return std::nullopt;
+Function<Object(Ref)> finite_evidence_number{"_finite_evidence_number(value: Any) -> float | None",
+                                             [](Ref value) -> Object {
+  if (!is_number(value)) return None;
   const auto number = if_readable([value] { return to_double(value); });
-  return number && std::isfinite(*number) ? number : std::nullopt;
+  return number && std::isfinite(*number) ? to_object(*number) : Object{None};
 }};
 
 Function<bool(Ref)> has_integrity_marker{"_evidence_has_integrity_marker(value: Any) -> bool",

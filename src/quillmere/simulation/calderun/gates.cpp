@@ -13,8 +13,7 @@ Object validate_components(Ref components, const char* const (&names)[3]) {
   Object results = make_list();
   for (const char* name : names) {
     const Object label = to_object(name);
-    const auto passed = validate_gate_component(label, entry(components, label));
-    append(results, passed);
+    append(results, validate_gate_component(label, entry(components, label)));
   }
   return results;
 }
@@ -36,8 +35,8 @@ void validate_exact_gate(Ref gate, bool rejects) {
     if (!is_text(comparator) || !comparator.equals(operation))
       refuse("exact threshold gate requires coherent comparator/operator");
   }
-  if (!finite_evidence_number(entry(gate, "value"_n)) ||
-      !finite_evidence_number(entry(gate, "threshold"_n)))
+  if (finite_evidence_number(entry(gate, "value"_n)).is_none() ||
+      finite_evidence_number(entry(gate, "threshold"_n)).is_none())
     refuse("exact threshold gate requires finite measured value and threshold");
   if (!inverse_comparators.get().contains(operation))
     refuse("exact threshold gate comparator is unsupported");
@@ -71,11 +70,11 @@ Object component_verdicts(Ref gate) {
 // rejection. Both may state the comparison that passes, but not only one of them.
 Object proven_detail(Ref gate, Ref detail, Ref reason) {
   const auto proof = [reason](Ref evidence) {
-    return normalized_threshold_proof(evidence, reason, make_tuple());
+    return normalized_threshold_proof(evidence, reason);
   };
-  Object rejecting_detail = detail;
   Object gate_proof = proof(gate);
   Object detail_proof = proof(detail);
+  Object rejecting_detail = Ref{&PyDict_Type}(detail);
   if (gate_proof.is_none() && detail_proof.is_none()) {
     gate_proof = proof(attempt_rejection_projection(gate));
     rejecting_detail = attempt_rejection_projection(detail);
@@ -88,7 +87,7 @@ Object proven_detail(Ref gate, Ref detail, Ref reason) {
 
 }  // namespace
 
-Function<std::optional<bool>(Ref, Ref)> validate_gate_component{
+Function<Object(Ref, Ref)> validate_gate_component{
     "_validate_gate_component(label: str, component: Any) -> bool | None",
     [](Ref label, Ref component) {
   if (!is_filled_mapping(component))
@@ -100,7 +99,7 @@ Function<std::optional<bool>(Ref, Ref)> validate_gate_component{
     refuse("threshold gate ", label, ".passed is invalid");
   if (!passed.is(Py_True) && !is_filled_text(entry(component, "reason"_n)))
     refuse("threshold gate ", label, " non-pass evidence requires reason");
-  return from_object<std::optional<bool>>(passed);
+  return passed;
 }};
 
 Function<Object(Ref)> validate_component_gate_set{

@@ -34,24 +34,22 @@ Object without_end(Ref text, Ref end) {
   return text.call("removesuffix"_n, end);
 }
 
-std::optional<ThresholdNames> names_by_ending(Ref reason, Ref stem, const Endings& endings,
-                                              Ref metric, Ref gate) {
-  if (reason.equals(text(stem, endings.below))) return ThresholdNames{metric, gate, "below"_n};
-  if (reason.equals(text(stem, endings.above))) return ThresholdNames{metric, gate, "above"_n};
-  return std::nullopt;
+Object names_by_ending(Ref reason, Ref stem, const Endings& endings, Ref metric, Ref gate) {
+  if (reason.equals(text(stem, endings.below))) return make_tuple(metric, gate, "below"_n);
+  if (reason.equals(text(stem, endings.above))) return make_tuple(metric, gate, "above"_n);
+  return None;
 }
 
-std::optional<ThresholdNames> column_gate_names(Ref reason, Ref metric, Ref gate) {
+Object column_gate_names(Ref reason, Ref metric, Ref gate) {
   const Object key = without_start(gate, "column."_n);
-  if (!key) return std::nullopt;
+  if (!key) return None;
   for (const char* statistic : column_statistics) {
     const Object column = without_end(key, text("_", statistic));
     if (!column) continue;
-    if (!is_filled_text(column) || !metric.equals(text(column, ".", statistic)))
-      return std::nullopt;
+    if (!is_filled_text(column) || !metric.equals(text(column, ".", statistic))) return None;
     return names_by_ending(reason, reason_part(key), min_and_max, metric, gate);
   }
-  return std::nullopt;
+  return None;
 }
 
 bool is_failed(Ref component) {
@@ -92,39 +90,42 @@ Function<Object(Ref)> reason_part{"_reason_part(value: str) -> str", [](Ref valu
   return value.call("strip"_n).call("replace"_n, ".", "_");
 }};
 
-Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> dynamic_threshold_names{
+Function<Object(Ref, Ref, Ref)> dynamic_threshold_names{
     "_dynamic_threshold_names_and_direction("
     "reason: str, metric: str, gate: str) -> tuple[str, str, str] | None",
-    [](Ref reason, Ref metric, Ref gate) -> std::optional<ThresholdNames> {
+    [](Ref reason, Ref metric, Ref gate) -> Object {
   const Object metric_name = metric.call("strip"_n);
   const Object gate_name = gate.call("strip"_n);
   for (const GateFamily& family : gate_families) {
     const Object subject = without_start(gate_name, text(family.name, "."));
     if (!subject || !metric_name.equals(gate_name)) continue;
-    if (!is_filled_text(subject)) return std::nullopt;
+    if (!is_filled_text(subject)) return None;
     const Object stem = text(family.name, "_", reason_part(subject));
     return names_by_ending(reason, stem, family.endings, gate_name, gate_name);
   }
   return column_gate_names(reason, metric_name, gate_name);
 }};
 
-Function<std::optional<ThresholdNames>(Ref, Ref, Ref)> normalized_threshold_names{
+Function<Object(Ref, Ref, Ref)> normalized_threshold_names{
     "_normalized_threshold_names_and_direction("
     "reason: str, metric: str, gate: str) -> tuple[str, str, str] | None",
-    [](Ref reason, Ref metric, Ref gate) -> std::optional<ThresholdNames> {
-  if (auto names = dynamic_threshold_names(reason, metric, gate)) return names;
+    [](Ref reason, Ref metric, Ref gate) -> Object {
+  const Object names = dynamic_threshold_names(reason, metric, gate);
+  if (!names.is_none()) return names;
   const Object contract = entry(fixed_contracts.get(), reason);
   if (contract.is_none() || !contract.attr("allowed_metrics"_n).contains(metric.call("strip"_n)) ||
       !contract.attr("allowed_gates"_n).contains(gate.call("strip"_n)))
-    return std::nullopt;
-  return ThresholdNames{contract.attr("canonical_metric"_n), contract.attr("canonical_gate"_n),
-                        contract.attr("direction"_n)};
+    return None;
+  return make_tuple(contract.attr("canonical_metric"_n), contract.attr("canonical_gate"_n),
+                    contract.attr("direction"_n));
 }};
 
-Function<bool(Ref, double, double, Ref)> comparison_proves_rejection{
+Function<bool(Ref, Ref, Ref, Ref)> comparison_proves_rejection{
     "_comparison_proves_rejection("
     "*, direction: str, value: float, threshold: float, comparator: str) -> bool",
-    [](Ref direction, double value, double threshold, Ref comparator) {
+    [](Ref direction, Ref given_value, Ref given_threshold, Ref comparator) {
+  const double value = to_double(given_value);
+  const double threshold = to_double(given_threshold);
   if (is_text(direction, "below"))
     return (is_text(comparator, "<") && value < threshold) ||
            (is_text(comparator, "<=") && value <= threshold);
@@ -149,20 +150,20 @@ Function<Object(Ref, Ref, Ref)> normalized_threshold_proof{
     if (!is_text(name) || !is_filled_text(name.call("strip"_n))) return None;
   if (!is_text(comparator)) return None;
 
-  const auto value = finite_evidence_number(entry(evidence, "value"_n));
-  const auto threshold = finite_evidence_number(entry(evidence, "threshold"_n));
-  if (!value || !threshold) return None;
+  const Object value = finite_evidence_number(entry(evidence, "value"_n));
+  const Object threshold = finite_evidence_number(entry(evidence, "threshold"_n));
+  if (value.is_none() || threshold.is_none()) return None;
 
   const Object contract = entry(fixed_contracts.get(), reason);
   if (!contract.is_none()) {
     const Object exact = contract.attr("exact_rejection_comparator"_n);
     if (!exact.is_none() && !comparator.equals(exact)) return None;
   }
-  const auto names = normalized_threshold_names(reason, metric, gate);
-  if (!names) return None;
-  const auto& [metric_name, gate_name, direction] = *names;
-  if (!comparison_proves_rejection(direction, *value, *threshold, comparator)) return None;
-  return threshold_proof(reason, metric_name, gate_name, comparator, *value, *threshold);
+  const Object names = normalized_threshold_names(reason, metric, gate);
+  if (names.is_none()) return None;
+  const auto [metric_name, gate_name, direction] = unpacked<3>(names);
+  if (!comparison_proves_rejection(direction, value, threshold, comparator)) return None;
+  return threshold_proof(reason, metric_name, gate_name, comparator, value, threshold);
 }};
 
 Function<bool(Ref)> threshold_proofs_agree{
@@ -183,13 +184,12 @@ Function<Object(Ref, Ref, Ref)> threshold_component_proofs{
   const auto [detail, malformed] = evidence_mapping(entry(component, "detail"_n));
   if (malformed) return None;
   std::vector<Object> proofs;
-  if (has_evidence_of_its_own(component))
-    proofs.push_back(normalized_threshold_proof(component, reason, reason_aliases));
-  if (!detail.is_none())
-    proofs.push_back(normalized_threshold_proof(detail, reason, reason_aliases));
-  for (const Object& proof : proofs)
-    if (proof.is_none()) return None;
-  return agreed(proofs);
+  for (const Ref evidence : {has_evidence_of_its_own(component) ? component : None, Ref{detail}}) {
+    if (evidence.is_none()) continue;
+    proofs.push_back(normalized_threshold_proof(evidence, reason, reason_aliases));
+    if (proofs.back().is_none()) return None;
+  }
+  return proofs.empty() ? Object{None} : agreed(proofs);
 }};
 
 Function<Object(Ref, Ref)> supplied_detail_threshold_proofs{
@@ -197,7 +197,7 @@ Function<Object(Ref, Ref)> supplied_detail_threshold_proofs{
     " -> tuple[_NormalizedThresholdProof, ...] | None",
     [](Ref detail, Ref reason) -> Object {
   if (detail.is_none()) return make_tuple();
-  const Object proof = normalized_threshold_proof(detail, reason, make_tuple());
+  const Object proof = normalized_threshold_proof(detail, reason);
   return proof.is_none() ? proof : make_tuple(proof);
 }};
 
