@@ -1,5 +1,7 @@
 import dataclasses
 from collections import namedtuple
+from enum import Enum
+from http import HTTPStatus
 from types import MappingProxyType, SimpleNamespace
 
 import pytest
@@ -283,6 +285,13 @@ class Address:
     address: object
 
 
+class Colour(str, Enum):
+    RED = "red"
+
+
+BROKEN = OSError("disk full")
+
+
 @pytest.mark.parametrize(
     ("payload", "plain"),
     [
@@ -292,6 +301,8 @@ class Address:
         (SimpleNamespace(address=SimpleNamespace(a=(1,))), {"address": {"a": [1]}}),
         (SimpleNamespace(model_dump=lambda: (1,)), (1,)),
         (Address, Address),
+        ({Colour.RED: Colour.RED}, {"red": "red"}),
+        ([BROKEN, HTTPStatus.OK], [BROKEN, 200]),
         (MappingProxyType({}), MappingProxyType({})),
     ],
 )
@@ -301,9 +312,12 @@ def test_results_of_any_kind_become_plain_data(payload, plain):
 
 def test_replaced_functions_are_called_with_a_copy_of_the_result(monkeypatch):
     payload = {"address": "0xab"}
-    monkeypatch.setattr(fenwarrow, "_render_register", lambda payload: [payload.popitem()[1]])
-    check("register", payload, ["0xab"])
+    lines = ("any", "kind")
+    monkeypatch.setattr(fenwarrow, "_render_register", lambda payload: payload.clear() or lines)
+    assert render_fenwarrow(["register"], payload) is lines
     assert payload == {"address": "0xab"}
+    monkeypatch.setattr(fenwarrow, "_earnings_summary_line", lambda payload: "")
+    check("status", {"recent_errors": [BROKEN]}, [*IDLE[:-1], "Recent errors: disk full"])
     monkeypatch.setattr(fenwarrow, "_text", lambda value, default="": 5)
     assert fenwarrow._render_earnings_record({"signalId": "a"}) == "  5 USDC (5)"
 

@@ -16,7 +16,7 @@ Object registered_kind(Ref command, Ref payload) {
 
 }  // namespace
 
-Function<Lines(Ref, Ref)> render_callback_registration{
+Function<Object(Ref, Ref)> render_callback_registration{
     "_render_callback_registration(command, payload)", [](Ref command, Ref payload) {
   const Object kind = registered_kind(command, payload);
   Lines lines{text("Callback: ", kind, " ", shown(payload, "callback_id"_n, "unknown"_n), " ",
@@ -27,31 +27,32 @@ Function<Lines(Ref, Ref)> render_callback_registration{
     lines.push_back(text("Path: ", path));
   else if (is_text(kind, "scheduled_improvement") && interval.truth())
     lines.push_back(text("Interval: ", text_of(interval, ""_n), " seconds"));
-  return lines;
+  return to_object(lines);
 }};
 
-Function<Lines(Ref)> render_callback_list{"_render_callback_list(payload)",
-                                          [](Ref payload) -> Lines {
+Function<Object(Ref)> render_callback_list{"_render_callback_list(payload)", [](Ref payload) {
   const Object callbacks = entry(payload, "callbacks"_n);
-  if (!PyList_Check(callbacks.get()) || callbacks.size() == 0) return {"Callbacks: none"_n};
+  if (!PyList_Check(callbacks.get()) || callbacks.size() == 0)
+    return make_list("Callbacks: none"_n);
   Lines lines{text("Callbacks: ", callbacks.size(), " registered")};
   for (const Object& callback : iterate(callbacks))
     if (PyDict_Check(callback.get()))
       lines.push_back(text("- ", shown(callback, "callback_id"_n, "unknown"_n), ": ",
                            shown(callback, "type"_n, "unknown"_n), " ", state_word(callback)));
-  return lines;
+  return to_object(lines);
 }};
 
-Function<Lines(Ref)> render_callback_event{"_render_callback_event(payload)", [](Ref payload) {
-  return Lines{text("Event: ", shown(payload, "event_type"_n, "unknown"_n)),
-               text("Severity: ", shown(payload, "severity"_n, "unknown"_n)),
-               text("Callbacks dispatched: ", shown(payload, "callbacks_dispatched"_n, "0"_n))};
+Function<Object(Ref)> render_callback_event{"_render_callback_event(payload)", [](Ref payload) {
+  return to_object(
+      Lines{text("Event: ", shown(payload, "event_type"_n, "unknown"_n)),
+            text("Severity: ", shown(payload, "severity"_n, "unknown"_n)),
+            text("Callbacks dispatched: ", shown(payload, "callbacks_dispatched"_n, "0"_n))});
 }};
 
-Function<Lines(Ref)> render_callback_remove{"_render_callback_remove(payload)", [](Ref payload) {
+Function<Object(Ref)> render_callback_remove{"_render_callback_remove(payload)", [](Ref payload) {
   const bool removed = entry(payload, "removed"_n).truth();
-  return Lines{text("Callback: ", removed ? "removed " : "not found ",
-                    shown(payload, "callback_id"_n, "unknown"_n))};
+  return make_list(text("Callback: ", removed ? "removed " : "not found ",
+                        shown(payload, "callback_id"_n, "unknown"_n)));
 }};
 
 }  // namespace fenwarrow

@@ -45,11 +45,11 @@ Function<std::optional<Object>(Ref)> owed_text{"_owed_text(payload)",
   return text(amount, " ", currency(owed));
 }};
 
-Function<std::optional<Object>(Ref)> earnings_summary_line{
-    "_earnings_summary_line(payload)", [](Ref payload) -> std::optional<Object> {
+Function<Object(Ref)> earnings_summary_line{"_earnings_summary_line(payload)",
+                                            [](Ref payload) -> Object {
   const auto owed = owed_text(payload);
   const bool failed = has(payload, "error"_n);
-  if (!owed && !failed) return std::nullopt;
+  if (!owed && !failed) return None;
   const Object error = shown(payload, "error"_n);
   if (!owed) return text("Earnings: unavailable (", error, ")");
   Object line = text("Earnings: ", *owed, " owed");
@@ -58,10 +58,11 @@ Function<std::optional<Object>(Ref)> earnings_summary_line{
   return line;
 }};
 
-Function<Lines(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payload) -> Lines {
+Function<Object(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payload) {
   const auto owed = owed_text(payload);
   if (!owed)
-    return {"Earnings: unavailable"_n, text("Reason: ", shown(payload, "error"_n, "unknown"_n))};
+    return make_list("Earnings: unavailable"_n,
+                     text("Reason: ", shown(payload, "error"_n, "unknown"_n)));
 
   const bool cached = has(payload, "fromCache"_n);
   Lines lines{text("Owed: ", *owed)};
@@ -85,7 +86,7 @@ Function<Lines(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payload
       lines.push_back(render_earnings_record(as_mapping(record)));
   }
   lines.push_back("Settlement: pending -- a recorded amount is owed, not yet paid."_n);
-  return lines;
+  return to_object(lines);
 }};
 
 Function<Object(Ref)> render_earnings_record{"_render_earnings_record(record)", [](Ref record) {

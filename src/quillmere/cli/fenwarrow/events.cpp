@@ -29,11 +29,11 @@ Function<Object(Ref)> events_from_payload{"_events_from_payload(payload)", [](Re
   return events;
 }};
 
-Function<Lines(Ref)> render_events{"_render_events(events)", [](Ref events) {
+Function<Object(Ref)> render_events{"_render_events(events)", [](Ref events) {
   Lines lines;
   for (const Object& event : iterate(events)) lines.push_back(event_line(event));
   if (!lines.empty()) lines.insert(lines.begin(), "Events:"_n);
-  return lines;
+  return to_object(lines);
 }};
 
 }  // namespace fenwarrow

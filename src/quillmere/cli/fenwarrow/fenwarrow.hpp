@@ -19,12 +19,12 @@ extern Function<Object(Ref, Ref)> text_of;
 // earnings.cpp
 extern Function<Object(Ref)> age_text;
 extern Function<std::optional<Object>(Ref)> owed_text;
-extern Function<std::optional<Object>(Ref)> earnings_summary_line;
-extern Function<Lines(Ref)> render_earnings;
+extern Function<Object(Ref)> earnings_summary_line;
+extern Function<Object(Ref)> render_earnings;
 extern Function<Object(Ref)> render_earnings_record;
 
 // node_status.cpp
-extern Function<Lines(Ref, Ref)> render_status;
+extern Function<Object(Ref, Ref)> render_status;
 extern Function<Object(Ref)> pid_suffix;
 extern Function<Object(Ref)> heartbeat_suffix;
 extern Function<Object(Ref)> download_line;
@@ -32,21 +32,21 @@ extern Function<Object(Ref)> format_percent;
 extern Function<Object(Ref, Ref)> feature_rotation_line;
 
 // setup.cpp
-extern Function<Lines(Ref)> render_init;
-extern Function<Lines(Ref)> render_register;
-extern Function<Lines(Ref, Ref)> render_local;
+extern Function<Object(Ref)> render_init;
+extern Function<Object(Ref)> render_register;
+extern Function<Object(Ref, Ref)> render_local;
 
 // callbacks.cpp
-extern Function<Lines(Ref, Ref)> render_callback_registration;
-extern Function<Lines(Ref)> render_callback_list;
-extern Function<Lines(Ref)> render_callback_event;
-extern Function<Lines(Ref)> render_callback_remove;
+extern Function<Object(Ref, Ref)> render_callback_registration;
+extern Function<Object(Ref)> render_callback_list;
+extern Function<Object(Ref)> render_callback_event;
+extern Function<Object(Ref)> render_callback_remove;
 
 // events.cpp
 inline const Global event_details{"_EVENT_DETAIL_ALLOWLIST"};
 inline const Global marked_severities{"_EVENT_MARKED_SEVERITIES"};
 extern Function<Object(Ref)> events_from_payload;
-extern Function<Lines(Ref)> render_events;
+extern Function<Object(Ref)> render_events;
 
 // mapping.get(key)
 inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }

@@ -22,7 +22,7 @@ struct Command {
   }
 };
 
-Function<Lines(Ref, Ref)> render_fenwarrow{
+Function<Object(Ref, Ref)> render_fenwarrow{
     "render_fenwarrow(command, payload)\n"
     "Return the lines that show the result of a command.",
     [](Ref words, Ref payload) {

@@ -35,8 +35,8 @@ Object recent_errors_line(Ref errors) {
 
 }  // namespace
 
-Function<Lines(Ref, Ref)> render_status{"_render_status(command, payload)",
-                                        [](Ref command, Ref payload) {
+Function<Object(Ref, Ref)> render_status{"_render_status(command, payload)",
+                                         [](Ref command, Ref payload) {
   const bool running = entry(payload, "running"_n).truth();
   const Object worker = mapping_entry(payload, "algorithm_state"_n);
   Lines lines{text("Worker: ", worker_word(command, running), pid_suffix(entry(payload, "pid"_n)))};
@@ -54,14 +54,14 @@ Function<Lines(Ref, Ref)> render_status{"_render_status(command, payload)",
   lines.push_back(download_line(mapping_entry(payload, "data_download_progress"_n)));
   lines.push_back(text("Signals: ", shown(payload, "signals_found"_n, "0"_n), " found, ",
                        shown(payload, "signals_submitted"_n, "0"_n), " submitted"));
-  if (const auto earnings = earnings_summary_line(mapping_entry(payload, "earnings"_n)))
-    lines.push_back(*earnings);
+  const Object earnings = earnings_summary_line(mapping_entry(payload, "earnings"_n));
+  if (earnings.truth()) lines.push_back(earnings);
   lines.push_back(recent_errors_line(entry(payload, "recent_errors"_n)));
 
   const Object rotation = feature_rotation_line(mapping_entry(payload, "rotation_status"_n),
                                                 mapping_entry(payload, "rotation_settings"_n));
   if (rotation.truth()) lines.push_back(rotation);
-  return lines;
+  return to_object(lines);
 }};
 
 Function<Object(Ref)> pid_suffix{"_pid_suffix(pid)", [](Ref pid) -> Object {

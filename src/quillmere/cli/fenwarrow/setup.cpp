@@ -20,25 +20,25 @@ Object service_state(Ref verb, Ref payload) {
 
 }  // namespace
 
-Function<Lines(Ref)> render_init{"_render_init(payload)", [](Ref payload) {
+Function<Object(Ref)> render_init{"_render_init(payload)", [](Ref payload) {
   const bool created = entry(payload, "settings_created"_n).truth();
-  return Lines{text("Settings: ", created ? "created " : "updated ",
-                    shown(payload, "settings_path"_n, "unknown"_n)),
-               text("Configured data dir: ", shown(payload, "data_dir"_n, "unknown"_n))};
+  return to_object(Lines{text("Settings: ", created ? "created " : "updated ",
+                              shown(payload, "settings_path"_n, "unknown"_n)),
+                         text("Configured data dir: ", shown(payload, "data_dir"_n, "unknown"_n))});
 }};
 
-Function<Lines(Ref)> render_register{"_render_register(payload)", [](Ref payload) {
-  return Lines{"Registration: complete"_n,
-               text("Address: ", shown(payload, "address"_n, "unknown"_n))};
+Function<Object(Ref)> render_register{"_render_register(payload)", [](Ref payload) {
+  return make_list("Registration: complete"_n,
+                   text("Address: ", shown(payload, "address"_n, "unknown"_n)));
 }};
 
-Function<Lines(Ref, Ref)> render_local{"_render_local(command, payload)",
-                                       [](Ref command, Ref payload) {
+Function<Object(Ref, Ref)> render_local{"_render_local(command, payload)",
+                                        [](Ref command, Ref payload) {
   const Object verb = command.size() > 1 ? command.item(1) : Object{"status"_n};
   Lines lines{text("Local service: ", service_state(verb, payload))};
   const Object platform = entry(payload, "platform"_n);
   if (platform.truth()) lines.push_back(text("Platform: ", platform));
-  return lines;
+  return to_object(lines);
 }};
 
 }  // namespace fenwarrow

@@ -11,8 +11,15 @@ bool is_dataclass_instance(Ref value) {
 
 Object normalized_entries(Ref mapping) {
   Object plain = make_dict();
-  for (const auto [key, item] : entries(mapping)) plain.set_item(to_text(key), normalize(item));
+  for (const auto [key, item] : entries(mapping))
+    plain.set_item(is_text(key) ? Object{key} : to_text(key), normalize(item));
   return plain;
+}
+
+// A text, a number or an error: shown by what it says, not by its attributes.
+bool speaks_for_itself(Ref value) {
+  return is_text(value) || PyLong_Check(value.get()) || PyFloat_Check(value.get()) ||
+         PyExceptionInstance_Check(value.get());
 }
 
 }  // namespace
@@ -28,7 +35,7 @@ Function<Object(Ref)> normalize{"_normalize(value)", [](Ref value) -> Object {
     return plain;
   }
   if (const Object dump = value.find_attr("model_dump"_n)) return dump();
-  if (!PyType_Check(value.get()))
+  if (!PyType_Check(value.get()) && !speaks_for_itself(value))
     if (const Object attributes = value.find_attr("__dict__"_n))
       return normalized_entries(attributes);
   return value;
