@@ -1,6 +1,9 @@
+import signal
+
 import pytest
 
 from quillmere import search_tracking
+from quillmere.auth_onboarding import identity
 from quillmere.submissions import prestoval
 from quillmere.submissions.prestoval import notify_submission_status
 
@@ -146,3 +149,28 @@ def test_a_failure_while_another_is_handled_keeps_the_first(tracker, monkeypatch
     with pytest.raises(RuntimeError) as error:
         notify_submission_status("s", "paid", tracker=Tracker(tmp_path))
     assert error.value.__context__ is tracker.answer
+
+
+@pytest.mark.parametrize("required", [True, False])
+def test_an_alarm_is_no_failure_of_the_step_that_it_comes_in(
+    tracker, events, monkeypatch, alarm, tmp_path, required
+):
+    def ring(*_, **evidence):
+        signal.raise_signal(signal.SIGALRM)
+
+    with pytest.raises(TimeoutError):
+        monkeypatch.setattr(Tracker, "update_submission_status", ring)
+        notify_submission_status("s", "paid", tracker=Tracker(tmp_path), require_tracker=required)
+    with pytest.raises(TimeoutError):
+        monkeypatch.setattr(identity, "resolve_identity_for_data_dir", ring)
+        notify_submission_status("s", "paid", data_dir=str(tmp_path), require_tracker=required)
+    assert events == []
+
+
+def test_the_amount_of_a_replaced_reader_is_passed_on_as_it_is(
+    tracker, events, monkeypatch, tmp_path
+):
+    amount = object()
+    monkeypatch.setattr(prestoval, "_payment_usdc", lambda payment: amount)
+    notify_submission_status("s", "paid", tracker=Tracker(tmp_path))
+    assert tracker.evidence["payment_usdc"] is amount

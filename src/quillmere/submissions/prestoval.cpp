@@ -29,7 +29,7 @@ Object report_completion(Ref status, bool tracker_updated) {
 }
 
 // Never the message: it may hold what no record may show.
-Object class_name(const Caught& error) { return Ref{error.value().type()}.attr("__name__"_n); }
+Object class_name(Ref error) { return Ref{error.type()}.attr("__name__"_n); }
 
 void check_status(Ref status) {
   if (valid_statuses.get().contains(status)) return;
@@ -45,27 +45,24 @@ std::optional<bool> usefulness(Ref status) {
   return std::nullopt;
 }
 
-Function<std::optional<double>(Ref)> paid_amount{"_payment_usdc(payment: Any) -> float | None",
-                                                 [](Ref payment) -> std::optional<double> {
-  if (!PyDict_Check(payment.get())) return std::nullopt;
+Function<Object(Ref)> paid_amount{"_payment_usdc(payment: Any) -> float | None",
+                                  [](Ref payment) -> Object {
+  if (!PyDict_Check(payment.get())) return None;
   const Object amount = payment.item_or("usdc"_n, None);
-  if (!PyLong_Check(amount.get()) && !PyFloat_Check(amount.get())) return std::nullopt;
+  if (!PyLong_Check(amount.get()) && !PyFloat_Check(amount.get())) return None;
   // An amount that no payment can have must not keep the status from the record.
   const auto paid = attempt({PyExc_OverflowError}, [&] { return to_double(amount); });
-  return paid && std::isfinite(*paid) ? paid : std::nullopt;
+  return paid && std::isfinite(*paid) ? to_object(*paid) : Object{None};
 }};
 
 // A tracker does without an identity.
 Object identity_or_none(Ref resolve, Ref data_dir) {
-  try {
-    return resolve(data_dir);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_Exception)) error.rethrow();
+  Object identity = None;
+  tolerate([&] { identity = resolve(data_dir); }, [](Ref error) {
     report_failure(make_dict("reason"_k = "tracker_identity_resolution_failed",
                              "scope"_k = "tracker_identity", "error_type"_k = class_name(error)));
-    return None;
-  }
+  });
+  return identity;
 }
 
 Function<Object(Ref)> tracker_for_data_dir{"_tracker_for_data_dir(data_dir: str | None) -> Any",
@@ -81,19 +78,17 @@ Function<Object(Ref)> tracker_for_data_dir{"_tracker_for_data_dir(data_dir: str 
 // Whether `update` says so. Its failure counts as a no, unless the update is required.
 template <class Update>
 bool is_updated(Ref status, bool required, Update update) {
-  try {
-    return update().truth();
-  } catch (const Error&) {
-    const Caught error;
-    if (required || !error.is(PyExc_Exception)) error.rethrow();
+  if (required) return update().truth();
+  bool updated = false;
+  tolerate([&] { updated = update().truth(); }, [&](Ref error) {
     report_failure(make_dict("status"_k = status, "reason"_k = "tracker_update_failed",
                              "scope"_k = "tracker_update", "error_type"_k = class_name(error)));
-    return false;
-  }
+  });
+  return updated;
 }
 
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref,
-                Ref, bool, bool)>
+                Ref, Ref, Ref)>
     notify_submission_status{
         "notify_submission_status(submission_id: str, status: str, *, store: Any = None, "
         "tracker: Any = None, data_dir: str | None = None, payment_usdc: float | None = None, "
@@ -109,10 +104,9 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref,
            Ref payment_usdc, Ref useful_flag, Ref is_stats_json, Ref payment_json, Ref payment,
            Ref rejection_reason, Ref signal_pool_name, Ref agent_is_correlation, Ref is_correlation,
            Ref is_pnl_mi, Ref agent_is_pnl_mi, Ref failure_reason, Ref failure_detail,
-           bool require_store, bool require_tracker) {
+           Ref require_store, Ref require_tracker) {
   check_status(status);
-  const Object paid =
-      payment_usdc.is_none() ? to_object(paid_amount(payment)) : Object{payment_usdc};
+  const Object paid = payment_usdc.is_none() ? paid_amount(payment) : Object{payment_usdc};
   const Object useful = useful_flag.is_none() ? to_object(usefulness(status)) : Object{useful_flag};
 
   const bool own_tracker = given_tracker.is_none();
@@ -120,7 +114,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref,
   if (own_tracker)
     tracker = tracker_for_data_dir(data_dir.is_none() ? store.attr_or("_data_dir"_n, None)
                                                       : Object{data_dir});
-  const bool required = require_tracker || require_store;
+  const bool required = require_tracker.truth() || require_store.truth();
   if (tracker.is_none()) {
     if (!required) return report_completion(status, false);
     report_failure(make_dict("status"_k = status, "reason"_k = "missing_tracker"));
