@@ -1,6 +1,7 @@
 import hashlib
 import json
 import math
+import signal
 import time
 from collections import UserDict
 from enum import Enum
@@ -142,7 +143,7 @@ def test_reason_and_time_of_a_record():
     ]
 
 
-def test_what_cannot_be_recorded_is_no_error():
+def test_what_cannot_be_recorded_is_no_error(alarm):
     def fail(*arguments, **options):
         raise OSError
 
@@ -152,6 +153,9 @@ def test_what_cannot_be_recorded_is_no_error():
     assert record(telemetry, epoch_ns=1) is False
     with pytest.raises(TypeError):
         record(telemetry, mismatches=None)
+    telemetry.runtime.warn = lambda *_, **options: signal.raise_signal(signal.SIGALRM)
+    with pytest.raises(TimeoutError):
+        record(telemetry, epoch_ns=1)
 
 
 def test_the_shared_telemetry_can_be_replaced(monkeypatch):
@@ -173,3 +177,9 @@ def test_the_shared_telemetry_can_be_replaced(monkeypatch):
     monkeypatch.setattr(istrevane, "_DEFAULT_TELEMETRY", None)
     monkeypatch.setattr(istrevane, "TelemetryRuntime", configure_meanwhile)
     assert istrevane.default_simulation_istrevane().runtime is runtime
+
+
+def test_every_version_is_bounded(monkeypatch):
+    monkeypatch.setattr(istrevane, "_bounded_text", lambda value, max_len=96: [value])
+    for projection, version in (({}, "unspecified"), ({"version": 2}, 2)):
+        assert istrevane._projection_version(projection) == [version]

@@ -71,7 +71,7 @@ Function<Object(Ref)> projection_version{
   for (const Ref key : {"projection_version"_n, "version"_n, "schema_version"_n})
     if (const Object version = projection.item_or(key, None); version.truth())
       return bounded_text(version);
-  return "unspecified"_n;
+  return bounded_text("unspecified"_n);
 }};
 
 Function<Object(Ref, Ref)> shape_axes{

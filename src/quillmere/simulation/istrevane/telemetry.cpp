@@ -58,7 +58,7 @@ Method<Object(Ref, Ref, Ref, Ref, Ref)> record{
   const Object reason_code = mismatch_reason(mismatches);
   const Object tags = make_tags(data, projection, reason_code);
   // A simulation never fails for its telemetry.
-  return attempt({PyExc_Exception}, [&] {
+  return if_it_works([&] {
     return warn_of_mismatch(self, mismatches, epoch_ns, reason_code, tags);
   }).value_or(Ref{Py_False});
 }};
