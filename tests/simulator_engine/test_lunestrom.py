@@ -1,8 +1,11 @@
+import importlib
 import math
+import signal
 import sys
 import warnings
 from collections import UserDict
 from types import SimpleNamespace
+from unittest.mock import patch
 
 import numpy as np
 import pytest
@@ -125,7 +128,7 @@ def test_the_transform_is_checked_before_the_targets_are_read():
     lunestrom.validate_liquidity_metric_transform("rank_weight", {"n": "any"})
 
 
-def test_the_rotation_must_be_there_even_for_no_rows(monkeypatch):
+def test_the_rotation_must_be_there_even_for_no_rows(monkeypatch, alarm):
     name = "comparison_relational_scalar_92fbe4"
     with pytest.raises(ValueError) as error:
         metric([1.0, 2.0], [1.0], top_n=1)
@@ -141,6 +144,16 @@ def test_the_rotation_must_be_there_even_for_no_rows(monkeypatch):
     with pytest.raises(RuntimeError, match=f"^{name} compiled rotation is required") as error:
         metric(np.empty((0, 3)), [], top_n=1)
     assert isinstance(error.value.__cause__, ImportError)
+    monkeypatch.setattr(importlib, "import_module", lambda _: signal.raise_signal(signal.SIGALRM))
+    with pytest.raises(TimeoutError):
+        metric(np.empty((0, 3)), [], top_n=1)
+
+
+@pytest.mark.parametrize("name", ["abs", "nansum"])
+def test_replaced_functions_of_numpy_are_used(name):
+    with patch.object(np, name, wraps=getattr(np, name)) as replaced:
+        assert metric([[1.0, 2.0]] * 3, [[1.0, -1.0]] * 3) == 1.5
+    assert replaced.call_count == {"abs": 3, "nansum": 6}[name]
 
 
 def test_a_replaced_transform_is_used(monkeypatch):

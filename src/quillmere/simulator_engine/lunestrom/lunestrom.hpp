@@ -14,10 +14,11 @@ inline const Global numpy{"np"};
 void bind_transform_names(Module& module);
 extern Function<void(Ref, Ref)> validate_transform;
 extern Function<Object()> load_rotation;
-extern Function<Object(Ref, double)> apply_rotation;
+extern Function<Object(Ref, Ref)> apply_rotation;
 extern Function<Object(Ref, Ref, Ref)> transformed_values;
 
 // metric.cpp
+void remember_numpy_sums();
 extern Function<double(Ref, Ref, Ref, Ref)> compute_metric;
 
 // gate.cpp

@@ -15,6 +15,13 @@ namespace {
 
 using array_view::ArrayView;
 
+// The functions of NumPy whose work the sums in C++ do, until somebody replaces one.
+Object numpy_sums() {
+  const Object np = numpy;
+  return make_tuple(np.attr("abs"_n), np.attr("nansum"_n));
+}
+PyObject* own_sums = nullptr;
+
 double value_by_numpy(Ref liquidity, Ref targets) {
   const Object np = numpy;
   const Object weights = np.call("abs"_n, targets);
@@ -79,8 +86,8 @@ std::vector<double> values_of_doubles(Ref liquidity, const ArrayView& liquidity_
 std::vector<double> day_values(Ref liquidity, Ref targets) {
   const ArrayView liquidity_view{liquidity};
   const ArrayView target_view{targets};
-  if (is_matrix_of_doubles(liquidity_view) && is_matrix_of_doubles(target_view) &&
-      liquidity_view->shape[1] == target_view->shape[1])
+  if (numpy_sums().equals(own_sums) && is_matrix_of_doubles(liquidity_view) &&
+      is_matrix_of_doubles(target_view) && liquidity_view->shape[1] == target_view->shape[1])
     return values_of_doubles(liquidity, liquidity_view, targets, target_view);
   std::vector<double> values;
   for (const Object& pair : iterate(Ref{&PyZip_Type}(liquidity, targets)))
@@ -93,6 +100,8 @@ Object to_doubles(Ref matrix) {
 }
 
 }  // namespace
+
+void remember_numpy_sums() { own_sums = numpy_sums().release(); }  // kept for good
 
 Function<double(Ref, Ref, Ref, Ref)> compute_metric{
     "compute_liquidity_metric_value(*, masked_liquidity: Any, target_values: Any, "

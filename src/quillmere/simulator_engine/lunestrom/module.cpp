@@ -8,6 +8,7 @@ HOST_MODULE(lunestrom, "Internal liquidity metric math for simulator gate evalua
   module.imports_from("types", "SimpleNamespace");
   for (const char* name : {"Any", "Callable", "Mapping"}) module.imports_from("typing", name);
   module.imports("numpy", "np");
+  remember_numpy_sums();
   bind_transform_names(module);
   module.exports({"LiquidityMetricGateVerdict", "SUPPORTED_LIQUIDITY_METRIC_NAMES",
                   "compute_liquidity_metric_value", "evaluate_liquidity_metric_gate",

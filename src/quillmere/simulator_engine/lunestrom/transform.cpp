@@ -44,17 +44,13 @@ Function<void(Ref, Ref)> validate_transform{
 Function<Object()> load_rotation{
     "_load_comparison_relational_scalar_92fbe4_rotation() -> Callable[..., Any]", [] {
   Object module;
-  try {
-    module = import_module(rotation_module);
-  } catch (const Error&) {
-    const Caught error;
-    if (!error.is(PyExc_Exception)) error.rethrow();
-    raise_from(error.value(),
-               Ref{PyExc_RuntimeError}(
-                   text(rotation_name.get(),
-                        " compiled rotation is required for top-N liquidity metrics; compile "
-                        "quillmere/functions/rotations/comparison/relational_scalar first")));
-  }
+  const auto load = [&] { module = import_from("importlib", "import_module")(rotation_module); };
+  tolerate(load, [](Ref error) {
+    raise_from(error, Ref{PyExc_RuntimeError}(text(
+                          rotation_name.get(),
+                          " compiled rotation is required for top-N liquidity metrics; compile "
+                          "quillmere/functions/rotations/comparison/relational_scalar first")));
+  });
   Object factory = module.attr_or("comparison_relational_scalar_92fbe4"_n, None);
   if (factory.is_none())
     raise(PyExc_RuntimeError, rotation_module,
@@ -62,9 +58,9 @@ Function<Object()> load_rotation{
   return factory;
 }};
 
-Function<Object(Ref, double)> apply_rotation{
+Function<Object(Ref, Ref)> apply_rotation{
     "_apply_comparison_relational_scalar_92fbe4(values: np.ndarray, scalar: float) -> np.ndarray",
-    [](Ref values, double scalar) {
+    [](Ref values, Ref scalar) {
   const Object make_rotation = load_rotation();
   const Object shape = values.attr("shape"_n);
   if (shape.size() != 2)
@@ -88,7 +84,7 @@ Function<Object(Ref, Ref, Ref)> transformed_values{
     [](Ref masked_liquidity, Ref name, Ref params) {
   validate_transform(name, params);
   if (!name.equals(top_n_mask.get())) return masked_liquidity.call("copy"_n);
-  return apply_rotation(masked_liquidity, to_double(params.item("n"_n)));
+  return apply_rotation(masked_liquidity, to_object(to_double(params.item("n"_n))));
 }};
 
 }  // namespace lunestrom
