@@ -2,6 +2,7 @@ import json
 import subprocess
 import sys
 from collections import OrderedDict
+from enum import Enum
 from types import MappingProxyType, SimpleNamespace
 
 import pytest
@@ -178,6 +179,10 @@ def test_arguments_are_checked_in_order():
     ]
 
 
+class Colour(str, Enum):
+    RED = "red"
+
+
 def test_a_registered_engine_is_described_in_plain_json(catalog):
     both = {"name": "own", "column_labels": ["a"], "breakdown_labels": ["b"]}
     own = type("Own", (), both)
@@ -186,7 +191,7 @@ def test_a_registered_engine_is_described_in_plain_json(catalog):
         _class=own,
         default_params=params,
         required_liquidity_features=["volume"],
-        warmup_metadata={"days": MappingProxyType({1: ("x", [()]), "1": ({2: None},)})},
+        warmup_metadata={Colour.RED: MappingProxyType({1: ("x", [()]), "1": ({2: None},)})},
     )
     params.clear()
     assert definition.factory is own
@@ -199,8 +204,10 @@ def test_a_registered_engine_is_described_in_plain_json(catalog):
         ("required_liquidity_features", ["volume"]),
         ("column_labels", ["a"]),
         ("breakdown_labels", []),
-        ("warmup_metadata", {"days": {"1": [{"2": None}]}}),
+        ("warmup_metadata", {"red": {"1": [{"2": None}]}}),
     ]
+    defaults = gristhollow.register_engine.__kwdefaults__
+    assert defaults["default_params"] is defaults["warmup_metadata"] == {}
     cost = register("fee", "cost", type("Fee", (), both | {"name": "fee"}))
     assert (cost.column_labels, cost.breakdown_labels) == ((), ("b",))
 
@@ -364,6 +371,11 @@ def test_labels_come_from_the_entry_or_the_catalog(monkeypatch, pnl, cost, rows)
             gristhollow.compute_column_labels(pnl, cost)
         assert str(error.value) == rows
         assert isinstance(error.value.__cause__, KeyError) is ("unknown" in rows)
+
+
+def test_labels_of_a_replaced_catalog_are_copied(monkeypatch):
+    monkeypatch.setattr(gristhollow, "_catalog_labels", lambda *_: ("a",))
+    assert gristhollow._declared_or_catalog_labels("k", 0, {}, "columns", "columns") == ["a"]
 
 
 def test_drift_between_catalog_and_registries_is_named():

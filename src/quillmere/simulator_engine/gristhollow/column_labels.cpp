@@ -72,8 +72,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> declared_or_catalog_labels{
   Object labels = entry_value(engine, primary_key, missing.get());
   if (!is_declared(labels) && primary_key.equals("column_labels"_n))
     labels = entry_value(engine, "columns"_n, missing.get());
-  return is_declared(labels) ? to_list(labels)
-                             : catalog_labels(kind, index, engine, catalog_attribute);
+  if (!is_declared(labels)) labels = catalog_labels(kind, index, engine, catalog_attribute);
+  return labels.truth() ? to_list(labels) : make_list();
 }};
 
 Function<Object(Ref, Ref)> compute_column_labels{

@@ -61,7 +61,7 @@ Function<Object(Ref)> normalize_for_json{"_normalize_for_json(value: Any) -> Any
   if (is_mapping(value)) {
     Object result = make_dict();
     for (const auto [key, item] : entries(value))
-      result.set_item(to_text(key), normalize_for_json(item));
+      result.set_item(is_text(key) ? Object{key} : to_text(key), normalize_for_json(item));
     return result;
   }
   if (!is_list_or_tuple(value)) return value;

@@ -40,8 +40,12 @@ HOST_MODULE(gristhollow, "The catalog of the simulator's PnL and cost engines.")
   module.bind(engine_definition, normalize_for_json);
   module.set("_GRISTHOLLOW_BY_NAME", make_catalog());
   bind_builtin_order(module);
-  module.bind(register_engine, list_engines, iterate_engines, find_engine, get_engine_definition,
-              lookup_shape_tags, record_observation);
+  // Both defaults of the next function are this one view, whose name the module does not keep.
+  module.set("_NO_OPTIONS", evaluate("MappingProxyType({})"));
+  module.bind(register_engine);
+  checked(PyDict_DelItemString(module_names, "_NO_OPTIONS"));
+  module.bind(list_engines, iterate_engines, find_engine, get_engine_definition, lookup_shape_tags,
+              record_observation);
   module.set("_MISSING", Ref{&PyBaseObject_Type}());
   module.bind(entry_value, require_engine_name, catalog_labels, declared_or_catalog_labels,
               compute_column_labels, validate_registry_parity);

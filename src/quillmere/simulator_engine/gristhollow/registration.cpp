@@ -69,9 +69,9 @@ void register_class(const Registration& given, Ref engine_class) {
 
 Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> register_engine{
     "register_engine(*, registered_name: str, display_label: str, engine_type: str, "
-    "default_params: Mapping[str, Any] = MappingProxyType({}), "
+    "default_params: Mapping[str, Any] = _NO_OPTIONS, "
     "required_liquidity_features: tuple[str, ...] = (), "
-    "warmup_metadata: Mapping[str, Any] = MappingProxyType({})) "
+    "warmup_metadata: Mapping[str, Any] = _NO_OPTIONS) "
     "-> Callable[[_EngineClass], _EngineClass]\n"
     "Return the decorator that registers an engine class; its labels are the class's own.",
     [](Ref registered_name, Ref display_label, Ref engine_type, Ref default_params,
