@@ -83,3 +83,19 @@ def test_process_roles():
         ]
     )
     check(marrowtide.epochs_for_process_role, table | refused, "process role")
+
+
+def test_messages_and_prefixes_format_what_they_are_given():
+    class Role(str):
+        def __format__(self, specification):
+            return "signal"
+
+    assert marrowtide._epoch_partition(Role("x")) == tuple(SIGNAL)
+    for function in (
+        EpochName.from_str,
+        marrowtide.valid_epochs_for_category,
+        marrowtide.epochs_for_submission_type,
+        marrowtide.epochs_for_process_role,
+    ):
+        with pytest.raises(ValueError, match="'signal'$"):
+            function(Role("x"))

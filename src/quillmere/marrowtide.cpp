@@ -14,6 +14,13 @@ const Global standard_epochs{"_STANDARD_EPOCH_NAMES"};
 const Global all_epochs{"_ALL_EPOCH_NAMES"};
 const Global epochs_by_category{"_VALID_EPOCHS_BY_CATEGORY"};
 
+// As an f-string shows a value.
+Object formatted(Ref value) { return Object::take(PyObject_Format(value.get(), nullptr)); }
+
+Object unknown(const char* what, Ref value) {
+  return Ref{PyExc_ValueError}(text("Unknown ", what, " '", formatted(value), "'"));
+}
+
 // What `look_up` finds. An error of this kind becomes the cause of one that names the value.
 template <class LookUp>
 Object known(const char* what, Ref value, PyObject* kind, LookUp look_up) {
@@ -22,7 +29,7 @@ Object known(const char* what, Ref value, PyObject* kind, LookUp look_up) {
   } catch (const Error&) {
     const Caught error;
     if (!error.is(kind)) error.rethrow();
-    raise_from(error.value(), Ref{PyExc_ValueError}(text("Unknown ", what, " '", value, "'")));
+    raise_from(error.value(), unknown(what, value));
   }
 }
 
@@ -58,7 +65,7 @@ Function<Object()> standard_aggregation_epochs{
 
 Function<Object(Ref)> epoch_partition{"_epoch_partition(prefix: str) -> tuple[EpochName, ...]",
                                       [](Ref prefix) {
-  const Object start = text(prefix, "_");
+  const Object start = text(formatted(prefix), "_");
   return aggregation_epochs([&](Ref value) { return value.call("startswith"_n, start).truth(); });
 }};
 
@@ -74,7 +81,7 @@ Function<Object(Ref)> epochs_for_submission_type{
     [](Ref submission_type) {
   const Object type = normalize_process_role(submission_type);
   if (!is_text(type, "signal") && !is_text(type, "strategy"))
-    raise(PyExc_ValueError, "Unknown submission type '", submission_type, "'");
+    raise_object(unknown("submission type", submission_type));
   return epoch_partition(type);
 }};
 
@@ -103,7 +110,7 @@ Function<Object(Ref)> epochs_for_process_role{
   if (is_one_of(role, {"strategy", "strategy-mi", "strategy-validation"}))
     return epochs_for_submission_type("strategy"_n);
   const Object epochs = epochs_named_by(role);
-  if (epochs.size() == 0) raise(PyExc_ValueError, "Unknown process role '", given, "'");
+  if (epochs.size() == 0) raise_object(unknown("process role", given));
   return epochs;
 }};
 
