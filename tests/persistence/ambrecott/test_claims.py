@@ -1,3 +1,5 @@
+import sys
+
 import pytest
 from signing_service import canonical, proof, rejected_event
 
@@ -71,7 +73,7 @@ def test_what_cannot_be_assembled(receipt, attestation):
                 assemble(signed, signature=signature)
 
 
-def test_proof_objects_are_bounded(receipt):
+def test_proof_objects_are_bounded(receipt, monkeypatch):
     large = {"receipt": {**receipt, "x": ""}}
     large["receipt"]["x"] = "x" * (2**15 - len(canonical(large)))
     assert trust.parse_signed_rejection_proof(large) == large
@@ -85,6 +87,8 @@ def test_proof_objects_are_bounded(receipt):
     ]:
         with pytest.raises(Refused, match=message):
             trust.parse_signed_rejection_proof(given)
+    monkeypatch.setattr(trust, "MAX_PROOF_BYTES", sys.maxsize)
+    assert trust.parse_signed_rejection_proof(large) == large
 
 
 # Each has two faults. The message names the one that is looked for first.

@@ -33,8 +33,8 @@ extern const Record trust_snapshot;
 Object make_resolver_protocol();
 
 // canonical_json.cpp
-extern const Constant<int> max_proof_bytes;
-extern const Constant<int> max_manifest_bytes;
+extern const Constant<long long> max_proof_bytes;
+extern const Constant<long long> max_manifest_bytes;
 extern Function<Object(Ref)> canonical_json_bytes;
 extern Function<Object(Ref, Ref)> strict_json_object;
 

@@ -35,8 +35,8 @@ Object decode(std::string_view raw) {
 
 }  // namespace
 
-const Constant<int> max_proof_bytes{"MAX_PROOF_BYTES", 32 * 1024};
-const Constant<int> max_manifest_bytes{"MAX_MANIFEST_BYTES", 32 * 1024};
+const Constant<long long> max_proof_bytes{"MAX_PROOF_BYTES", 32 * 1024};
+const Constant<long long> max_manifest_bytes{"MAX_MANIFEST_BYTES", 32 * 1024};
 
 Function<Object(Ref)> canonical_json_bytes{"canonical_json_bytes(value: Any) -> bytes",
                                            [](Ref value) {

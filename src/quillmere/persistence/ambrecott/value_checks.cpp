@@ -55,7 +55,7 @@ Pattern base64url_pattern{"_B64URL_RE", "^[A-Za-z0-9_-]+$", text_forms::is_base6
 Pattern utc_pattern{"_UTC_RE", R"(^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d{1,9})?Z$)", nullptr};
 
 const Constant<unsigned long long> max_uint64{"MAX_UINT64", ~0ull};
-const Constant<int> max_decoded_bytes{"MAX_DECODED_B64_BYTES", 8 * 1024};
+const Constant<long long> max_decoded_bytes{"MAX_DECODED_B64_BYTES", 8 * 1024};
 
 std::size_t utf8_size(Ref text) {
   return PyUnicode_IS_ASCII(text.get()) ? PyUnicode_GET_LENGTH(text.get()) : utf8(text).size();
