@@ -107,6 +107,9 @@ def test_a_group_waits_for_company_as_long_as_its_oldest_bundle_may():
     assert sizes(taken[0]) == [1, 2]
     stop.set()
     assert queue.take_group(stop_event=stop) == ()
+    full = BoundedCaptureAdmissionQueue(clock=iter([0.0]).__next__)  # read at the admission only
+    full.admit(bundle(4 * MIB))
+    assert sizes(full.take_group(stop_event=stop)) == [4 * MIB]
 
 
 def test_the_reserve_is_kept_with_a_margin():

@@ -108,8 +108,9 @@ void wait_for_more(Ref self, Ref condition, long long max_bundles, long long max
   while (queued.size() < max_bundles && !is_closed(self)) {
     long long bytes = 0;
     for (const Object& ticket : iterate(queued)) bytes += size_of(ticket);
+    if (bytes >= max_bytes) return;
     const double remaining = deadline - to_double(clock());
-    if (bytes >= max_bytes || remaining <= 0) return;
+    if (remaining <= 0) return;
     condition.call("wait"_n, remaining);
   }
 }
