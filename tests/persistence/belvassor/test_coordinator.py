@@ -3,6 +3,7 @@
 import threading
 from concurrent.futures import ThreadPoolExecutor
 from types import SimpleNamespace
+from unittest.mock import Mock
 
 import pytest
 from contributor_store import event
@@ -125,6 +126,9 @@ def test_stopping_drains(owner):
     owner.may_commit.set()
     coordinator.stop(drain_timeout=60)
     assert (owner.groups, coordinator.depth) == (1, 0)
+    coordinator._thread = Mock(**{"is_alive.return_value": False})
+    coordinator.stop(drain_timeout=60)
+    coordinator._thread.join.assert_called_once_with(timeout=60)
     with pytest.raises(ContributorPersistenceClosed, match="cannot restart"):
         coordinator.submit(bundle())
 

@@ -1,6 +1,7 @@
 """The thread that drives the runners, and what its owner learns of it."""
 
 import threading
+from unittest.mock import Mock
 
 import pytest
 from contributor_store import rows
@@ -49,7 +50,9 @@ def test_passes_go_on_until_all_are_complete(second, calls):
     worker.check_health()
     assert not worker.shutdown_complete
     worker.stop()
+    worker._thread = Mock(**{"is_alive.return_value": False})
     worker.stop()
+    worker._thread.join.assert_called_once_with(timeout=5.0)
     assert worker.shutdown_complete
 
 

@@ -61,9 +61,14 @@ Method<void(Ref, Ref)> stop{
   self.attr("_stop_event"_n).call("set"_n);
   self.attr("_queue"_n).call("close"_n);
   const Object thread = self.attr("_thread"_n);
-  // One that is only about to start, or never could, has nothing to drain and cannot be joined.
-  if (!is_alive(thread)) return;
-  thread.call("join"_n, "timeout"_k = drain_timeout);
+  if (thread.is_none()) return;
+  const auto join = [&] { return thread.call("join"_n, "timeout"_k = drain_timeout); };
+  if (!is_alive(thread)) {
+    // One that is only about to start, or never could, has nothing to drain and cannot be joined.
+    attempt({PyExc_RuntimeError}, join);
+    return;
+  }
+  join();
   if (is_alive(thread))
     raise(PyExc_TimeoutError, "contributor persistence coordinator did not drain");
 }};
