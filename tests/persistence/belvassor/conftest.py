@@ -1,13 +1,14 @@
 """Uploaders that tests drive call by call, at times of their choice."""
 
 import signal
+import threading
 from datetime import UTC, datetime, timedelta
 
 import pytest
 from contributor_service import ContributorService
 from uploader import Uploader
 
-from quillmere.persistence import ambrecott
+from quillmere.persistence import ambrecott, belvassor
 
 
 class Clock:
@@ -36,6 +37,29 @@ def raise_by_signal():
     former = signal.signal(signal.SIGUSR1, handle)
     yield lambda: signal.raise_signal(signal.SIGUSR1)
     signal.signal(signal.SIGUSR1, former)
+
+
+@pytest.fixture
+def before_statement(monkeypatch):
+    """Lets another process do a whole step before the next statement with that number, from 1."""
+    execute = belvassor._execute
+
+    def arrange(number, step):
+        asking = threading.current_thread()
+        asked = []
+
+        def watched(*call):
+            if threading.current_thread() is asking:
+                asked.append(call)
+                if len(asked) == number:
+                    other = threading.Thread(target=step)
+                    other.start()
+                    other.join(60)
+            return execute(*call)
+
+        monkeypatch.setattr(belvassor, "_execute", watched)
+
+    return arrange
 
 
 @pytest.fixture

@@ -1,9 +1,12 @@
 """One uploader at a time: who gets the lease, who keeps it, who is fenced off."""
 
 import threading
+from contextlib import suppress
 from functools import partial
 
+import psycopg
 import pytest
+from contributor_store import open_store
 
 from quillmere.persistence import belvassor
 from quillmere.persistence.belvassor import ContributorEventIntegrityConflict
@@ -101,3 +104,19 @@ def test_of_uploaders_that_start_at_once_one_gets_it(place):
         thread.join()
     assert epochs.count(1) == rounds
     assert epochs.count(None) == rounds * (len(stores) - 1)
+
+
+def test_a_lease_may_be_released_while_another_uploader_asks_for_it(
+    tmp_path, database, before_statement
+):
+    store = open_store(tmp_path, database)
+    acquire(store, "a", 0, 10)
+
+    def release():
+        with psycopg.connect(database) as other, suppress(psycopg.errors.LockNotAvailable):
+            other.execute("SET lock_timeout = 10")
+            other.execute("DELETE FROM contributor_uploader_leases")
+
+    before_statement(2, release)
+    assert acquire(store, "b", 5, 20) in (None, 1)
+    store.close()

@@ -9,9 +9,12 @@
 namespace belvassor {
 namespace {
 
-const Statement insert_lease{
+// A row that is there stays as it is, but nobody can remove it any more before the transaction
+// ends.
+const Statement insert_or_lock_lease{
     "INSERT INTO contributor_uploader_leases(data_directory_id, owner_id, expires_at_utc, "
-    "lease_epoch) VALUES (?, ?, ?, 1) ON CONFLICT(data_directory_id) DO NOTHING"};
+    "lease_epoch) VALUES (?, ?, ?, 1) ON CONFLICT(data_directory_id) "
+    "DO UPDATE SET lease_epoch = excluded.lease_epoch WHERE 1 = 0"};
 const Statement read_lease{
     "SELECT owner_id, expires_at_utc, lease_epoch FROM contributor_uploader_leases "
     "WHERE data_directory_id = ?",
@@ -22,13 +25,12 @@ const Statement update_lease{
 const Statement delete_lease{
     "DELETE FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ?"};
 
-// The epoch that the owner holds now, or None while another one has a live lease.
+// The epoch that the owner holds now, or None while another one has a live lease. A new row is
+// renewed like any other.
 Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
-  const Object inserted = sql.execute(insert_lease, directory, owner, expiry);
-  const bool is_new = rowcount(inserted) == 1;
+  sql.execute(insert_or_lock_lease, directory, owner, expiry);
   const Object row = sql.one(read_lease, directory);
   if (row.is_none()) conflict("uploader lease insert/readback lost its durable row");
-  if (is_new) return to_object(1);
 
   const auto [stored_owner, stored_expiry, stored_epoch] =
       columns(row, {"owner_id"_n, "expires_at_utc"_n, "lease_epoch"_n});
