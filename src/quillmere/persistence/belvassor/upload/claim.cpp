@@ -295,11 +295,15 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_up
 
 // --- who has something to upload --------------------------------------------------------
 
+// From wallet to wallet, without a look at all of their events.
 constexpr char find_wallets[] =
-    "SELECT lanes.wallet_address FROM contributor_event_sequences AS lanes WHERE "
+    "WITH RECURSIVE wallets(wallet_address) AS (SELECT MIN(wallet_address) "
+    "FROM contributor_events UNION ALL SELECT (SELECT MIN(events.wallet_address) "
+    "FROM contributor_events AS events WHERE events.wallet_address > wallets.wallet_address) "
+    "FROM wallets WHERE wallets.wallet_address IS NOT NULL) "
+    "SELECT wallets.wallet_address FROM wallets WHERE "
     "(SELECT 1 FROM contributor_events AS events CROSS JOIN contributor_event_outbox AS outbox "
-    "WHERE events.wallet_address = lanes.wallet_address AND events.instance_id = lanes.instance_id "
-    "AND outbox.event_id = events.event_id "
+    "WHERE events.wallet_address = wallets.wallet_address AND outbox.event_id = events.event_id "
     "AND outbox.state IN ('pending', 'leased', 'queued_waiting_resolution') LIMIT 1) = 1 "
     "UNION SELECT wallet_address FROM contributor_upload_attempts WHERE ";
 

@@ -5,12 +5,15 @@
 namespace belvassor {
 namespace {
 
-// An event and its row in the outbox come and go together, so that nothing needs to be looked up in
-// both but what is quarantined.
+// An event counts when it has a row in the outbox. As long as there are as many of these as events,
+// nothing is looked up: that takes ten times as long.
 constexpr char sum_events[] =
     "SELECT COUNT(*) AS pending_rows, "
     "COALESCE(SUM(LENGTH(events.final_envelope_bytes)), 0) AS pending_bytes, "
-    "MIN(events.observed_at_utc) AS oldest_pending_at_utc FROM contributor_events AS events";
+    "MIN(events.observed_at_utc) AS oldest_pending_at_utc FROM contributor_events AS events "
+    "WHERE ((SELECT COUNT(*) FROM contributor_events) = "
+    "(SELECT COUNT(*) FROM contributor_event_outbox) OR EXISTS (SELECT 1 "
+    "FROM contributor_event_outbox AS outbox WHERE outbox.event_id = events.event_id))";
 constexpr char count_quarantined[] =
     "SELECT COUNT(*) AS quarantine_count FROM contributor_event_outbox AS outbox "
     "CROSS JOIN contributor_events AS events "
@@ -39,8 +42,8 @@ OutboxFigures read_outbox_figures(const Sql& sql, HealthEvents health_events) {
   Query sums{sum_events};
   Query quarantined{count_quarantined};
   if (health_events == HealthEvents::left_out) {
-    sums.add(" WHERE events.event_type <> 'uploader_health'");
-    quarantined.add(" AND events.event_type <> 'uploader_health'");
+    for (Query* const query : {&sums, &quarantined})
+      query->add(" AND events.event_type <> 'uploader_health'");
   }
   const auto [rows, bytes, oldest] =
       columns(sql.one(sums), {"pending_rows"_n, "pending_bytes"_n, "oldest_pending_at_utc"_n});

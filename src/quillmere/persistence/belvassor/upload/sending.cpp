@@ -75,8 +75,8 @@ void change_event(const Sql& sql, Ref event, std::string_view changes, const V&.
       "UPDATE contributor_event_outbox SET lease_owner_id = NULL, lease_expires_at_utc = NULL, "};
   query.add(changes, values...);
   query.add(
-      " WHERE event_id = ? AND EXISTS (SELECT 1 FROM contributor_events AS events "
-      "WHERE events.event_id = contributor_event_outbox.event_id AND events.instance_sequence = ?)",
+      " WHERE event_id = ? AND NOT EXISTS (SELECT 1 FROM contributor_events AS events WHERE "
+      "events.event_id = contributor_event_outbox.event_id AND events.instance_sequence <> ?)",
       event.attr("event_id"_n), event.attr("instance_sequence"_n));
   sql.execute(query);
 }
