@@ -65,6 +65,7 @@ def check_lane(connection, watermark):
 def find_faults(path):
     connection = sqlite3.connect(path)
     connection.row_factory = sqlite3.Row
+    connection.execute("BEGIN")  # a delivery may go on meanwhile
     faults = []
     for watermark in connection.execute("SELECT * FROM contributor_compaction_watermarks"):
         try:

@@ -210,6 +210,21 @@ def test_the_chain_shows_every_changed_byte(tmp_path):
     assert checkpoint_chain.find_faults(path) == []
 
 
+def test_the_chain_may_grow_while_it_is_checked(tmp_path, monkeypatch):
+    store = open_store(tmp_path)
+    capture(store, *map(event, range(4)))
+    compact(store, 1, 2, status_items(store, 1, "ar"))
+    check_lane = checkpoint_chain.check_lane
+
+    def check_later(*lane):
+        compact(store, 3, 4, status_items(store, 3, "ra"))
+        return check_lane(*lane)
+
+    monkeypatch.setattr(checkpoint_chain, "check_lane", check_later)
+    assert checkpoint_chain.find_faults(store._db_path) == []
+    store.close()
+
+
 def test_changes_of_receipt_trust_wait_for_each_other(database):
     with psycopg.connect(database) as first, psycopg.connect(database) as second:
         for _ in range(2):
