@@ -71,13 +71,15 @@ class Uploader:
         return self.connection.request(path, body)
 
     def acquire_lease(self):
-        self.epoch = belvassor.acquire_uploader_lease(
+        """Returns None while another one holds it. What the former epoch still does is refused."""
+        epoch = belvassor.acquire_uploader_lease(
             repository=self.store,
             **self.holder,
             now_utc=self.time(),
             expires_at_utc=self.time(LEASE_SECONDS),
         )
-        return self.epoch
+        self.epoch = epoch or self.epoch
+        return epoch
 
     def end_former_lease(self):
         """For someone who knows that its holder is gone. Everybody else waits until it has ended."""
@@ -89,7 +91,8 @@ class Uploader:
             )
 
     def run_cycle(self):
-        """All that is due has its turn, once."""
+        """All that is due has its turn, once, if the lease is held."""
+        self.require_lease()
         if self.clock() >= self.next_keys and not self.connection.is_resting("manifests"):
             self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
             self.update_trust()

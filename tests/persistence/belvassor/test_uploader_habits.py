@@ -5,6 +5,7 @@ import socket
 
 import pytest
 from contributor_store import capture, event, rows
+from uploader import Uploader
 
 from quillmere.persistence import ambrecott
 
@@ -83,6 +84,28 @@ def test_a_batch_that_the_service_cannot_take_holds_up_no_other(uploader, store,
         clock.seconds += 1
         uploader.run_cycle()
     assert {sequence for *_, sequence in service.held} == {2, 3, 4, 5}
+
+
+def test_an_uploader_without_the_lease_says_so(uploader, store, service, clock):
+    capture(store, event(1))
+    other = Uploader(store, "directory", service.address, clock)
+    assert other.acquire_lease() is None
+    with pytest.raises(RuntimeError, match="no longer current"):
+        other.run_cycle()
+
+    holds_lease = uploader.holds_lease
+
+    def hold_for_the_last_time():
+        held = holds_lease()
+        clock.seconds += 100
+        other.acquire_lease()
+        return held
+
+    uploader.holds_lease = hold_for_the_last_time
+    uploader.run_cycle()
+    assert service.received == []
+    other.run_cycle()
+    assert rows(store, CONFIRMED) == [("one", 1)]
 
 
 def forged_rejection(answer):
