@@ -88,7 +88,8 @@ def _deliver(
             except RuntimeError:
                 if uploader.holds_lease():
                     raise
-                continue  # this machine was asleep
+                stop.wait(PAUSE_SECONDS)  # another one holds it, or this machine was asleep
+                continue
             ((events, attempts),) = uploader.read(LEFT)
             if not signals and not events and not attempts:
                 return True
