@@ -148,8 +148,8 @@ class _Store:
                     if not isinstance(error, Exception):
                         raise
 
-    def _when_free(self, action: Callable[[], None]) -> None:
-        action()
+    def _when_free(self, action: Callable[[], Any]) -> Any:
+        return action()
 
     def _commit_contributor_capture_group(self, bundles: Sequence[Any]) -> list[object]:
         return self._run(
@@ -230,16 +230,16 @@ class Store(_Store):
             raise
         return connection
 
-    def _when_free(self, action: Callable[[], None]) -> None:
+    def _when_free(self, action: Callable[[], Any]) -> Any:
         # The longer SQLite itself waits, the more seldom it looks whether the file is free, and
         # others that have just come go first.
         deadline = time.monotonic() + _LONGEST_WAIT_SECONDS
         while True:
             try:
-                action()
-                return
+                return action()
             except sqlite3.OperationalError as error:
-                busy = error.sqlite_errorcode & 0xFF == sqlite3.SQLITE_BUSY
+                code = getattr(error, "sqlite_errorcode", 0)  # an operation may raise its own
+                busy = code & 0xFF == sqlite3.SQLITE_BUSY
                 if not busy or time.monotonic() > deadline:
                     raise
             time.sleep(0.005)
@@ -256,7 +256,8 @@ class Store(_Store):
     def _run_contributor_read(self, operation: Operation) -> Any:
         # Each statement by itself: an update after a read would fail at once if another
         # connection had written in between, and an early write lock would keep captures waiting.
-        return self._run(operation, begin=None)
+        # A reading whose update found the file busy begins anew.
+        return self._when_free(lambda: self._run(operation, begin=None))
 
 
 class PostgresStore(_Store):

@@ -326,3 +326,21 @@ def test_a_capture_outwaits_another_process_that_writes(tmp_path, monkeypatch):
         other.rollback()
         assert captured.result(60).instance_sequences == (1,)
     store.close()
+
+
+def test_a_reading_that_updates_outwaits_another_process_that_writes(tmp_path, monkeypatch):
+    monkeypatch.setattr(belvassor, "SQLITE_BUSY_TIMEOUT_MS", 10)
+    store = open_store(tmp_path)
+    readings = []
+    with closing(sqlite3.connect(store._db_path)) as other:
+        other.execute("BEGIN IMMEDIATE")
+
+        def read(cursor, dialect):
+            readings.append(cursor)
+            if len(readings) == 3:
+                other.rollback()
+            set_author(cursor)
+            return cursor.execute("SELECT id FROM authors").fetchall()
+
+        assert [*map(tuple, store._run_contributor_read(read))] == [("a",)]
+    store.close()
