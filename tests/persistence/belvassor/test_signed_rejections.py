@@ -258,6 +258,24 @@ def test_two_processes_install_the_same_manifest(place, client):
     assert rows(client.store, versions) == [(1,), (2,)]
 
 
+@pytest.mark.parametrize("statement", [1, 2, 3, 4])
+def test_another_process_installs_the_same_manifest_in_between(
+    place, client, before_statement, statement
+):
+    client.deliver(1, {1: "a"})
+    client.resolve(1, 1)
+    client.signing.set_key("a", "retired")
+    manifest, signature = client.signing.publish()
+    other = belvassor.ReceiptTrustStore(repository=place.open())
+    before_statement(
+        statement,
+        lambda: other.install_manifest(canonical_manifest_bytes=manifest, root_signature=signature),
+    )
+    client.install_again((manifest, signature))
+    client.trust.check_health()
+    assert client.trust.latest_manifest_version() == 2
+
+
 # --- keys change ------------------------------------------------------------------------
 
 

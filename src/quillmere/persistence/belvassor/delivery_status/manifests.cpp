@@ -10,10 +10,11 @@
 namespace belvassor {
 namespace {
 
-const Statement find_latest{
+constexpr char find_latest[] =
     "SELECT manifest_version, manifest_sha256 FROM ambrecott_manifests "
-    "ORDER BY manifest_version DESC LIMIT 1",
-    RowLock::for_update};
+    "ORDER BY manifest_version DESC LIMIT 1";
+const Statement read_latest{find_latest};
+const Statement lock_latest{find_latest, RowLock::for_update};
 const Statement insert_manifest{
     "INSERT INTO ambrecott_manifests(manifest_version, previous_manifest_sha256, manifest_sha256, "
     "canonical_manifest_bytes, root_signature) VALUES (?, ?, ?, ?, ?)"};
@@ -92,7 +93,7 @@ void extend_chain(const SignedManifest& given, Ref cursor, Ref dialect) {
   Object next = to_object(1);
   Object previous = None;
   bool installed = false;
-  if (const Object latest = sql.one(find_latest); !latest.is_none()) {
+  if (const Object latest = sql.one(lock_latest); !latest.is_none()) {
     const auto [version, digest] = columns(latest, {"manifest_version"_n, "manifest_sha256"_n});
     next = successor(to_int(version));
     previous = digest;
@@ -137,8 +138,13 @@ Object judge_ahead(const SignedManifest& given, Ref repository) {
                 "ReceiptTrustStore.install_manifest.<locals>.read(cursor: Any, dialect: str) "
                 "-> tuple[Any, list[Any], list[Any]]",
                 [](Ref cursor, Ref dialect) {
+      // Others may add a list in between, but never change one.
       const Sql sql{cursor, dialect};
-      return make_tuple(sql.one(find_latest), sql.all(stored_keys("")), read_proofs(sql));
+      const Object latest = sql.one(read_latest);
+      if (latest.is_none()) return make_tuple(latest, make_list(), make_list());
+      const Object version = row_value(latest, "manifest_version"_n, to_object(0));
+      const Object keys = sql.all(stored_keys("WHERE manifest_version <= ?", version));
+      return make_tuple(latest, keys, read_proofs(sql));
     }));
     if (proofs.size() == 0) return make_dict();
     const Object copy = copy_chain(latest, keys);

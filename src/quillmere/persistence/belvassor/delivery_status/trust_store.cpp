@@ -70,8 +70,8 @@ Method<void(Ref)> check_health{"ReceiptTrustStore.check_health(self) -> None", [
               "-> tuple[int, int]",
               [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
-    return make_tuple(count_rows(sql, count_quarantined_proofs),
-                      count_rows(sql, count_kept_rejections));
+    const Object compacted = count_rows(sql, count_quarantined_proofs);
+    return make_tuple(compacted, count_rows(sql, count_kept_rejections));
   });
   const auto [compacted, full] = unpacked<2>(counts);
   if (compacted.truth() || full.truth())
