@@ -402,13 +402,17 @@ def test_a_refused_attestation_changes_nothing(client):
     client.trust.check_health()
 
 
-def test_an_event_may_be_rejected_twice(client):
-    """Captured again after its compaction, it has another number and another proof."""
+def reject_twice(client):
+    """Captured again after its compaction, an event has another number and another proof."""
     for sequence in (1, 2):
         client.service.rejecting_key = {sequence: "a"}.get
         capture(client.store, event("same"))
         client.uploader.upload_all(WALLET)
         assert client.resolve(sequence, sequence) == (sequence, None)
+
+
+def test_an_event_may_be_rejected_twice(client):
+    reject_twice(client)
     with pytest.raises(RejectionTrustManifestError, match=REVOKED):
         client.install(("a", "revoked"))
     client.attest(2)
@@ -416,6 +420,13 @@ def test_an_event_may_be_rejected_twice(client):
     assert rows(client.store, states) == [(1, "quarantined"), (2, "verified")]
     client.attest(1)
     client.trust.check_health()
+
+
+def test_a_table_with_one_proof_for_each_event_keeps_the_first(client):
+    write(client.store, "CREATE UNIQUE INDEX one_each ON contributor_rejection_proofs (event_id)")
+    reject_twice(client)
+    proofs = "SELECT instance_sequence, trust_state FROM contributor_rejection_proofs"
+    assert rows(client.store, proofs) == [(1, "verified")]
 
 
 def test_a_rejection_under_a_key_that_is_still_unknown(client):

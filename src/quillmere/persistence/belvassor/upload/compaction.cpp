@@ -49,12 +49,14 @@ const Statement read_events{
     "SELECT event_id, event_schema_version, instance_sequence, payload_sha256, "
     "final_envelope_sha256 FROM contributor_events WHERE wallet_address = ? AND instance_id = ? "
     "AND instance_sequence BETWEEN ? AND ? ORDER BY instance_sequence ASC"};
+// Where a table holds one proof for each event, that of its first rejection stays when the event is
+// captured and rejected again.
 const Statement insert_proof{
     "INSERT INTO contributor_rejection_proofs(event_id, wallet_address, instance_id, "
     "instance_sequence, payload_sha256, final_envelope_sha256, event_schema_version, "
     "rejection_code, rejection_receipt_id, signing_key_id, canonical_proof_bytes, proof_sha256, "
     "verified_manifest_version, verified_at_utc, trust_state) "
-    "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"};
+    "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING"};
 
 // The local row of the event that a status item speaks of.
 Object bind_item(Ref row, Ref item) {
