@@ -36,6 +36,8 @@ inline constexpr std::array set_aside_codes{"rejection_trust_unavailable",
 
 // quarantine.cpp
 inline constexpr int most_believed_bytes = 64 * 1024;  // a longer item holds too long a proof
+// New keys may have been installed between the judgement and this. So whoever is told
+// "security_quarantine" installs the newest list again, which brings back what is set aside.
 extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range;
 
 // resolver.cpp
