@@ -2,9 +2,10 @@
 
 import dataclasses
 import json
+import math
 import random
 from bisect import bisect_left
-from contextlib import contextmanager
+from contextlib import contextmanager, suppress
 from multiprocessing import get_context
 
 import pytest
@@ -484,6 +485,16 @@ def forged(**members):
     return lambda answer: answer["items"][0]["rejection_proof"]["receipt"].update(members)
 
 
+def forged_before(**members):
+    """Behind a rejection that is not believed, an item is not checked."""
+
+    def change(answer):
+        forged(rejection_code="other")(answer)
+        answer["items"][1].update(members)
+
+    return change
+
+
 def install_latest(client):
     """As an uploader does, which goes on when evidence is left in doubt."""
     client.uploader.install(*client.signing.manifests[-1])
@@ -498,10 +509,11 @@ def install_latest(client):
         forged(signing_key_id="b"),
         forged(signing_key_id="unknown"),
         lambda answer: answer["items"][0].update(event_id="unknown"),
+        forged_before(instance_id="one\0"),
     ],
 )
 def test_one_altered_answer_stops_no_lane(client, change):
-    client.deliver(2, {1: "a"})
+    client.deliver(2, {1: "a", 2: "a"})
     with changed_answers(client, change):
         assert client.resolve(1, 2)[1] == "security_quarantine"
     install_latest(client)
@@ -556,12 +568,10 @@ def is_too_deep(depth):
 
 def resolve_as_deep_as_can_be_kept(client):
     depth = bisect_left(range(100_000), True, key=is_too_deep)
-    while not rows(client.store, "SELECT event_id FROM contributor_quarantined_rejections"):
-        with changed_answers(client, forged(more=nested(depth))):
-            result = client.resolve(1, 1)
-        install_latest(client)  # it may be asked about again
+    while True:
+        with changed_answers(client, forged(more=nested(depth))), suppress(RecursionError):
+            return client.resolve(1, 1)
         depth -= 1  # inside the resolver there is less room
-    return result
 
 
 @pytest.mark.parametrize(
@@ -584,23 +594,19 @@ def test_a_forged_rejection_stops_no_manifest(client, members):
 @pytest.mark.parametrize(
     "members",
     [
-        {"instance_id": "one\0"},
         {"event_id": "\0"},
         {"event_id": "\ud800"},
         {"event_id": random.Random(1).randbytes(5000).hex()},
+        {"more": math.nan},
+        {"more": nested(100_000)},
     ],
 )
-def test_an_unchecked_item_stops_nothing(client, members):
-    """Behind a rejection that is not believed, an item may hold what no database can keep."""
+def test_an_answer_that_cannot_be_kept_is_asked_for_again(client, members):
     client.deliver(2, {1: "a", 2: "a"})
-
-    def change(answer):
-        answer["items"][0]["rejection_proof"]["receipt"]["rejection_code"] = "other"
-        answer["items"][1].update(members)
-
-    with changed_answers(client, change):
-        assert client.resolve(1, 2) == (0, "security_quarantine")
-    install_latest(client)
+    refused = pytest.raises((ValueError, RecursionError))
+    with changed_answers(client, forged_before(**members)), refused:
+        client.resolve(1, 2)
+    client.trust.check_health()
     assert client.resolve(1, 2) == (2, None)
 
 

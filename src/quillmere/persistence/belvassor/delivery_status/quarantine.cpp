@@ -37,28 +37,25 @@ const Statement quarantine_events{
 // The beginning of an item that is too long to be believed tells as much, and fills no disk.
 constexpr Py_ssize_t most_kept = most_believed_bytes + 1;
 
-// Its sequence, its event and its bytes. Nothing when no database could keep it: behind a rejection
-// without trust, an item may hold anything. No event has such an id, and no signature covers such a
-// text.
-std::optional<Object> to_keep(Ref item) {
+// Its sequence, its event and its bytes. Behind a rejection without trust, an item may hold what no
+// database can keep. Then this fails, and the part is not set aside but asked about again: only
+// what is kept shows that new keys have to bring something back.
+Object to_keep(Ref item) {
   const Object sequence = to_int(item.item_or("instance_sequence"_n, None));
   const Object given = item.item_or("event_id"_n, None);
-  return attempt({PyExc_ValueError, PyExc_RecursionError}, [&] {
-    const Object event_id = given.truth() ? to_text(given) : Object{""_n};
-    const std::string_view id = utf8(event_id);
-    if (id.size() > 256 || id.find('\0') != id.npos)
-      raise(PyExc_ValueError, "no event has this id");
-    const Object bytes = canonical_json_bytes(item);
-    return make_tuple(sequence, event_id,
-                      Object::take(PySequence_GetSlice(bytes.get(), 0, most_kept)));
-  });
+  const Object event_id = given.truth() ? to_text(given) : Object{""_n};
+  const std::string_view id = utf8(event_id);
+  if (id.size() > 256 || id.find('\0') != id.npos) raise(PyExc_ValueError, "no event has this id");
+  const Object bytes = canonical_json_bytes(item);
+  return make_tuple(sequence, event_id,
+                    Object::take(PySequence_GetSlice(bytes.get(), 0, most_kept)));
 }
 
 Object rejections_to_keep(Ref items) {
   const Object kept = make_list();
   for (const Object& item : iterate(items))
     if (is_text(item.item_or("delivery_status"_n, None), "signed_rejected"))
-      if (const auto rejection = to_keep(item)) append(kept, *rejection);
+      append(kept, to_keep(item));
   return kept;
 }
 
