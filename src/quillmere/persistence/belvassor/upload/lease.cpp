@@ -9,12 +9,9 @@
 namespace belvassor {
 namespace {
 
-// A row that is there stays as it is, but nobody can remove it any more before the transaction
-// ends.
-const Statement insert_or_lock_lease{
+const Statement insert_lease{
     "INSERT INTO contributor_uploader_leases(data_directory_id, owner_id, expires_at_utc, "
-    "lease_epoch) VALUES (?, ?, ?, 1) ON CONFLICT(data_directory_id) "
-    "DO UPDATE SET lease_epoch = excluded.lease_epoch WHERE 1 = 0"};
+    "lease_epoch) VALUES (?, ?, ?, 1) ON CONFLICT(data_directory_id) DO NOTHING"};
 const Statement read_lease{
     "SELECT owner_id, expires_at_utc, lease_epoch FROM contributor_uploader_leases "
     "WHERE data_directory_id = ?",
@@ -25,11 +22,16 @@ const Statement update_lease{
 const Statement delete_lease{
     "DELETE FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ?"};
 
-// The epoch that the owner holds now, or None while another one has a live lease. A new row is
-// renewed like any other.
+// The epoch that the owner holds now, or None while another one has a live lease.
 Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
-  sql.execute(insert_or_lock_lease, directory, owner, expiry);
-  const Object row = sql.one(read_lease, directory);
+  Object row;
+  // On PostgreSQL, another one may release the lease between the two statements: it is free then.
+  for (int tries = 0; tries < 100; ++tries) {
+    const bool is_new = rowcount(sql.execute(insert_lease, directory, owner, expiry)) == 1;
+    row = sql.one(read_lease, directory);
+    if (is_new && !row.is_none()) return to_object(1);
+    if (is_new || !row.is_none()) break;
+  }
   if (row.is_none()) conflict("uploader lease insert/readback lost its durable row");
 
   const auto [stored_owner, stored_expiry, stored_epoch] =
