@@ -25,8 +25,7 @@ WHERE passed AND evaluation.eval_id NOT IN (SELECT eval_id FROM submission_queue
 
 def settle(context: RecordingContext) -> None:
     """Does what the ended searches did not come to; those that still run do it themselves."""
-    with context._tracker.transaction() as connection:
-        connection.execute("BEGIN IMMEDIATE")  # a search that begins meanwhile waits
+    with context._tracker.transaction() as connection:  # a search that begins meanwhile waits
 
         def left(query: str) -> list:
             rows = connection.execute(query).fetchall()

@@ -116,12 +116,17 @@ class SearchTracker:
         if outer is not None:
             yield outer
             return
-        connection = sqlite3.connect(Path(self._data_dir) / TRACKER_FILE, timeout=30)
+        # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
+        # letter for I is another one.
+        connection = sqlite3.connect(
+            Path(self._data_dir) / TRACKER_FILE, timeout=30, isolation_level=None
+        )
         connection.row_factory = sqlite3.Row
         try:
             connection.executescript(
                 f"PRAGMA page_size = {PAGE_BYTES}; PRAGMA synchronous = OFF; {SCHEMA}"
             )
+            connection.execute("BEGIN IMMEDIATE")  # what it reads stays true until it writes
             self._current.connection = connection
             with connection:
                 yield connection
@@ -239,7 +244,6 @@ class SearchTracker:
         limit = calderun.validate_attempt_read_limit(limit)
         latest = "FROM simulation_attempts ORDER BY rowid DESC LIMIT ?"
         with self.transaction() as connection:
-            connection.execute("BEGIN")  # both reads see the same attempts
             rows = connection.execute(
                 f"SELECT {', '.join(calderun.ATTEMPT_READ_COLUMNS)} {latest}", (limit,)
             ).fetchall()
@@ -264,10 +268,10 @@ class SearchTracker:
         }
         updates = ", ".join(f"{name} = COALESCE(excluded.{name}, {name})" for name in values)
         with self.transaction() as connection:
-            written = connection.execute(
+            connection.execute(
                 f"INSERT INTO submissions ({', '.join(values)})"
                 f" VALUES ({', '.join(f':{name}' for name in values)})"
                 f" ON CONFLICT (submission_id) DO UPDATE SET {updates}",
                 values,
-            ).rowcount
-        return written == 1
+            )
+        return True

@@ -56,6 +56,17 @@ def test_finalized_attempts_are_read_back_as_they_were_given(tmp_path):
     ]
 
 
+def test_a_transaction_that_fails_leaves_nothing(tmp_path):
+    tracker = SearchTracker(tmp_path)
+    # In some locales, `sqlite3` knows a plain INSERT no better than this one.
+    insert = "WITH run AS (SELECT 'run', 1) INSERT INTO search_runs SELECT * FROM run"
+    with pytest.raises(OSError), tracker.transaction() as connection:
+        connection.execute(insert)
+        raise OSError
+    with tracker.transaction() as connection:
+        assert connection.execute("SELECT * FROM search_runs").fetchall() == []
+
+
 @pytest.fixture(scope="module")
 def open_attempt(tmp_path_factory):
     folder = tmp_path_factory.mktemp("tracker")
