@@ -1,7 +1,9 @@
 """A worker takes jobs from a queue, answers each, and outlives whatever a candidate raises."""
 
 import os
+import pty
 import signal
+import subprocess
 import sys
 import threading
 
@@ -92,6 +94,26 @@ def test_a_copy_that_a_candidate_forks_does_not_pass_for_the_worker(start_worker
     worker = start_worker(simulate)
     worker.jobs.put(job(0, "graph"))
     assert worker.answers.get()[6] == 1
+
+
+def test_a_candidate_may_use_the_terminal(evaluate):
+    """Its worker is a background job, which a terminal would stop."""
+    use = "stty tostop && echo written && ! read line"
+
+    def simulate(candidate):
+        with open("/dev/tty", "r+b", buffering=0) as terminal:
+            return subprocess.run(use, shell=True, stdin=terminal, stdout=terminal).returncode
+
+    pid, terminal = pty.fork()
+    if pid == 0:
+        try:
+            (result,) = evaluate(["graph"], simulate, timeout_seconds=5, max_retries=0)
+            os._exit(result.payload)
+        finally:
+            os._exit(100)
+    ended = os.waitpid(pid, 0)[1]
+    os.close(terminal)
+    assert os.waitstatus_to_exitcode(ended) == 0
 
 
 def test_workers_may_share_a_queue_for_their_answers(start_worker):

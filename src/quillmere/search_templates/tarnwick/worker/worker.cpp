@@ -6,6 +6,7 @@
 #include "worker/parent_ties.hpp"
 #include "worker/watchdog.hpp"
 
+#include <signal.h>
 #include <unistd.h>
 
 namespace tarnwick {
@@ -97,7 +98,16 @@ bool take_priority(Ref priority, const Job& job, const Answers& answers) {
   }
 }
 
+// To a terminal, the worker's group is a background job. Whatever of it sets the terminal, writes
+// under `stty tostop` or reads would be stopped, and take all of its candidate's time. Programs
+// that a candidate runs inherit that these signals are ignored: reading fails, the others work.
+void ignore_stops_by_terminal() {
+  signal(SIGTTOU, SIG_IGN);
+  signal(SIGTTIN, SIG_IGN);
+}
+
 void prepare_process() {
+  ignore_stops_by_terminal();
   restore_worker_signal_defaults();
   set_parent_death_signal(bound("_SIGKILL"_n));
   end_if_orphaned();
