@@ -7,7 +7,6 @@ import resource
 import signal
 import threading
 import time
-from pathlib import Path
 
 import pytest
 from processes import in_child, live_members, read_stat, wait_until
@@ -22,27 +21,23 @@ def errors(events):
 
 def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
     """A worker is killed while the parent has read only a part of its large answer."""
-    ready, answer = os.pipe()
 
     def simulate(candidate):
         if candidate.graph == 2 and first_time("large"):
             (tmp_path / "draft").write_text(str(os.getpid()))
             (tmp_path / "draft").rename(tmp_path / "pid")
-            os.read(ready, 1)
+            while not (tmp_path / "answer").exists():
+                pass
             return bytes(50_000_000)
         return candidate.graph
-
-    def is_writing(pid):
-        children = Path(f"/proc/{pid}/task/{pid}/children").read_text()
-        return children == "" and read_stat(pid)[0] == "S"  # its watchdog is gone, and it waits
 
     killed = []
 
     def poll():
         if not killed and (tmp_path / "pid").exists():
             killed.append(int((tmp_path / "pid").read_text()))
-            os.write(answer, b"1")
-            wait_until(lambda: is_writing(killed[0]))
+            (tmp_path / "answer").touch()
+            wait_until(lambda: read_stat(killed[0])[0] == "S")  # until somebody reads on
             os.kill(killed[0], signal.SIGKILL)
 
     results = evaluate(range(8), simulate, n_jobs=2, parent_poll_callback=poll)

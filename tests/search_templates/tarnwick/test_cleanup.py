@@ -55,7 +55,7 @@ def test_nothing_survives_a_cleanup(start_worker, monkeypatch):
     processes = [worker.process for worker in workers.values()]
     wait_until(lambda: live_members(workers["loop"].process.pid) == [])
     assert os.read(stubborn, 1) == b"1"
-    assert len(live_members(workers["resist"].process.pid)) == 4  # with its watchdog and anchor
+    assert len(live_members(workers["resist"].process.pid)) == 3  # with its anchor
 
     result = tarnwick.terminate_process_workers(processes, join_timeout=0.5)
     assert result.complete and [worker.complete for worker in result.workers] == [True] * 4

@@ -33,8 +33,8 @@ def test_nothing_survives_the_parent(start_worker):
             running = os.read(read_end, 100).split()
             assert running, "the parent ended early"
             groups += map(int, running)
-        # Each group has a worker, its watchdog and its anchor.
-        assert [len(live_members(group)) for group in groups] == [3, 3, 3]
+        # Each group has a worker and its anchor.
+        assert [len(live_members(group)) for group in groups] == [2, 2, 2]
     finally:
         os.close(read_end)
         os.kill(parent, signal.SIGKILL)

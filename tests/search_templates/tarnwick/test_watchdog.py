@@ -12,7 +12,7 @@ from processes import alive, children, in_child, wait_until
 from quillmere.search_templates import tarnwick
 
 
-@pytest.fixture(params=["own kind of process", "forked"])
+@pytest.fixture(params=["timers", "forked"])
 def work(request, monkeypatch):
     """Evaluate candidates in a worker of their own; return how it ended."""
     if request.param == "forked":  # a replaced ``os.fork`` has to be called
@@ -73,6 +73,17 @@ def test_what_a_candidate_does_to_signals_and_watchdogs_does_not_reach_the_next(
     assert work(simulate, count=5) == 0
 
 
+@pytest.mark.parametrize("work", ["timers"], indirect=True)
+def test_a_candidate_cannot_get_rid_of_its_limit(work):
+    def simulate(candidate):
+        for child in children():
+            os.kill(child, signal.SIGKILL)
+        signal.pthread_sigmask(signal.SIG_BLOCK, signal.valid_signals())
+        os.kill(os.getpid(), signal.SIGSTOP)
+
+    assert work(simulate, budget=0.2) == -signal.SIGKILL
+
+
 def test_without_a_usable_budget_there_is_no_watchdog():
     assert [tarnwick._start_worker_watchdog(budget) for budget in (None, "soon", 10**400)] == [
         None
@@ -80,6 +91,7 @@ def test_without_a_usable_budget_there_is_no_watchdog():
     tarnwick._stop_worker_watchdog(None)
 
 
+@pytest.mark.parametrize("work", ["forked"], indirect=True)
 def test_a_watchdog_does_not_outlive_its_worker(work):
     read_end, write_end = os.pipe()
 

@@ -28,11 +28,6 @@ Object Answers::prepare(Ref message) const {
   return {};
 }
 
-bool Answers::has_to_be_read_meanwhile(Ref prepared) const {
-  constexpr Py_ssize_t room_in_a_pipe = 64 * 1024;
-  return prepared && prepared.size() >= room_in_a_pipe;
-}
-
 void Answers::send(Ref prepared) const {
   if (!prepared) return;
   const Locked writing{queue_.attr("_wlock"_n)};  // a caller's queue may have other writers

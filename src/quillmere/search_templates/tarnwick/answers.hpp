@@ -19,8 +19,6 @@ class Answers {
   // What `send` has to write for a message. One that cannot be pickled fails here, where it can
   // still be replaced. A queue of another kind takes the message at once and leaves nothing.
   Object prepare(Ref message) const;
-  // Whether a prepared message is too long to be written before its reader takes the beginning.
-  bool has_to_be_read_meanwhile(Ref prepared) const;
   // The message is on its way when this returns, and no later death of the worker stops it.
   void send(Ref prepared) const;
 

@@ -1,10 +1,11 @@
 #include "worker/watchdog.hpp"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include "descriptor.hpp"
 #include "outside.hpp"
-#include "worker/light_watchdog.hpp"
+#include "worker/kill_timers.hpp"
 #include "worker/parent_ties.hpp"
 
 namespace tarnwick {
@@ -89,12 +90,13 @@ std::optional<double> usable_budget(Ref timeout) {
   return *budget > 0.001 ? *budget : 0.001;
 }
 
-// Whether a light watchdog may do by itself what the two functions do through the host.
-bool light_one_will_do() {
+// Whether timers may do by themselves what the two functions do through the host.
+bool timers_will_do() {
   return all_own(start_worker_watchdog, stop_worker_watchdog, set_parent_death_signal) &&
          unreplaced(bound("time"_n), {"sleep"}) &&
          unreplaced(bound("os"_n),
-                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"});
+                    {"fork", "getppid", "kill", "killpg", "getpgid", "waitpid", "_exit"}) &&
+         bound("_SIGKILL"_n).equals(to_object(SIGKILL));
 }
 
 }  // namespace
@@ -137,23 +139,16 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
 }};
 
 CandidateWatchdog::CandidateWatchdog(Ref timeout) {
-  if (light_one_will_do())
-    if (const auto budget = usable_budget(timeout))
-      light_ = start_light_watchdog(*budget, from_object<int>(bound("_SIGKILL"_n)));
-  if (!light_) pid_ = start_worker_watchdog(timeout);
+  if (timers_will_do())
+    if (const auto budget = usable_budget(timeout)) by_timers_ = start_kill_timers(*budget);
+  if (!by_timers_) pid_ = start_worker_watchdog(timeout);
 }
 
 void CandidateWatchdog::stop() const {
-  if (light_)
-    end_light_watchdog();
+  if (by_timers_)
+    stop_kill_timers();
   else
     stop_worker_watchdog(pid_);
-}
-
-void wait_for_stopped_watchdogs() {
-  Py_BEGIN_ALLOW_THREADS;
-  collect_light_watchdogs();
-  Py_END_ALLOW_THREADS;
 }
 
 }  // namespace tarnwick

@@ -15,18 +15,16 @@ extern Function<Object(Ref)> start_worker_watchdog;
 // Takes what the start returned.
 extern Function<void(Ref)> stop_worker_watchdog;
 
-// What the two functions do for one candidate, at less cost where the host allows it: then the
-// stop does not wait until the watchdog's process is gone.
+// What the two functions do for one candidate. Timers of the kernel take their place where there
+// are such, unless a caller has replaced what the functions call.
 class CandidateWatchdog {
  public:
   explicit CandidateWatchdog(Ref timeout);
   void stop() const;
 
  private:
-  bool light_ = false;
-  Object pid_;  // what the start returned, for one that is not
+  bool by_timers_ = false;
+  Object pid_;  // what the start returned, where there are no timers
 };
-
-void wait_for_stopped_watchdogs();
 
 }  // namespace tarnwick

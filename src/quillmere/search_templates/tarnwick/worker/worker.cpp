@@ -40,12 +40,6 @@ struct Job {
   }
 };
 
-// As far as the queue tells.
-bool has_to_wait(Ref job_queue) {
-  const Object empty = job_queue.find_attr("empty"_n);
-  return !empty || empty().truth();
-}
-
 void announce(const Job& job, Ref start_queue, const Answers& answers) {
   const Object message = job.message("started", 0.0, None);
   if (start_queue.is_none())
@@ -125,19 +119,14 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
   const Answers answers{result_queue};
   bool has_priority = false;
   for (;;) {
-    // A worker that has to wait, here or for its answer to be read, first sees its watchdogs gone.
-    if (has_to_wait(job_queue)) wait_for_stopped_watchdogs();
     const Object message = job_queue.call("get"_n);
     if (message.is_none()) break;
     const Job job{message};
     if (!has_priority && !take_priority(priority, job, answers)) return;
     has_priority = true;
     announce(job, start_queue, answers);
-    const Object answer = evaluate_in_time(job, simulate, timeout, answers);
-    if (answers.has_to_be_read_meanwhile(answer)) wait_for_stopped_watchdogs();
-    answers.send(answer);
+    answers.send(evaluate_in_time(job, simulate, timeout, answers));
   }
-  wait_for_stopped_watchdogs();
 }};
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
