@@ -111,7 +111,8 @@ def stub_text(module: ModuleType) -> str:
 
 
 def main(target: str, compiled: str, others: str, *names: str) -> None:
-    with TemporaryDirectory() as root:
+    Path(target).mkdir(parents=True)
+    with TemporaryDirectory(dir=target) as root:  # some machines let nothing be loaded from /tmp
         for folder in (others, compiled):
             shutil.copytree(folder, Path(root, "quillmere"), dirs_exist_ok=True)
         sys.path.insert(0, root)
