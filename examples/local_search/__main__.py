@@ -72,6 +72,7 @@ def main() -> int:
 
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # a pager may be left early
 
     market = make_market(options.seed or 1)
     if next(halvaric(SearchContext(Backtester(market))), None) is None:

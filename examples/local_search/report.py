@@ -29,7 +29,7 @@ class LiveLine:
     """One line of a terminal that is written again and again; elsewhere there is none."""
 
     def __init__(self):
-        self.exists = sys.stdout.isatty()
+        self.exists = sys.stdout is not None and sys.stdout.isatty()
 
     def show(self, text: str) -> None:
         if self.exists:

@@ -17,7 +17,7 @@ from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
 from local_search.rotations import ROTATIONS, rotation
 from local_search.signals import best
-from processes import live_members
+from processes import live_members, wait_until
 from search_record import rows
 
 SEED = 5
@@ -161,6 +161,17 @@ def start_search(*options, **settings):
         start_new_session=True,
         **settings,
     )
+
+
+def test_a_search_that_nobody_reads_ends_without_a_word(tmp_path):
+    left = start_search("--graphs", "100000", "--data-dir", tmp_path)
+    left.stdout.readline()
+    left.stdout.close()
+    assert (left.stderr.read(), left.wait()) == ("", -signal.SIGPIPE)
+    wait_until(lambda: not live_members(left.pid, os.getsid))
+
+    mute = start_search("--graphs", "20", "--data-dir", tmp_path, preexec_fn=lambda: os.close(1))
+    assert (mute.stderr.read(), mute.wait()) == ("", 0)
 
 
 @pytest.mark.parametrize(
