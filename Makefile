@@ -52,7 +52,7 @@ sanitize: .venv/dev-ready
 	@mkdir -p build
 	PATH="$$PWD/.venv/bin:$$PATH" cmake -S . -B build/sanitize -G Ninja \
 	  -DCMAKE_BUILD_TYPE=Release -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
-	  -DPython_EXECUTABLE=$$PWD/$(python) >build/sanitize.log \
+	  -DPython_EXECUTABLE="$$PWD/$(python)" >build/sanitize.log \
 	  || { cat build/sanitize.log; exit 1; }
 	.venv/bin/cmake --build build/sanitize
 	.venv/bin/cmake --install build/sanitize --prefix build/sanitize/site >/dev/null
