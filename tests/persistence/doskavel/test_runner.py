@@ -82,27 +82,47 @@ def test_a_failed_record_is_where_the_next_batch_goes_on(store):
     assert new_runner(store, load_records=load).run_batch() == Result(2, 0, True, "c")
 
 
-def test_what_another_process_replays_meanwhile_is_left_out(store):
+def load_numbers(after, limit):
+    """In the order of a numeric column, which is not that of texts."""
+    numbers = range(int(after or 7) + 1, 13)
+    return [new_record(str(number)) for number in numbers[:limit]]
+
+
+def test_keys_may_have_an_order_of_their_own(store):
+    runner = new_runner(store, load_records=load_numbers, batch_size=2)
+    results = [runner.run_batch() for _ in range(3)]
+    assert results == [
+        Result(2, 0, False, "9"),
+        Result(2, 0, False, "11"),
+        Result(1, 0, True, "12"),
+    ]
+    assert rows(store, "SELECT COUNT(*) FROM contributor_events") == [(5,)]
+
+
+@pytest.mark.parametrize("step", ["capture", "skip", "completion"])
+def test_what_another_process_replays_meanwhile_is_left_out(store, step):
     """Its events may be delivered and forgotten by then."""
-    add_owner(store)
-    add(
-        store, "sims", *(simulation(key, created_at=1.0 if key == "c" else 1.8e9) for key in "abcd")
-    )
-    load = doskavel._simulation_loader(store)
+    other = new_runner(store, load_records=load_numbers, batch_size=2)
 
     def load_slowly(after, limit):
-        page = load(after, limit)
-        assert new_runner(store, load_records=load, batch_size=4).run_batch() == Result(
-            3, 1, False, "d"
-        )
+        if after is not None:
+            return load_numbers(after, limit)
+        page = load_numbers(after, limit)
+        assert [other.run_batch().last_source_sort_key for _ in range(2)] == ["9", "11"]
         for table in ("contributor_event_outbox", "contributor_events"):
             write(store, f"DELETE FROM {table}")
-        return page[:3]
+        return [] if step == "completion" else page
 
-    runner = new_runner(store, load_records=load_slowly, batch_size=3)
-    assert runner.run_batch() == Result(0, 1, False, "c")
-    assert rows(store, "SELECT * FROM contributor_events") == []
-    assert checkpoints(store) == [("f", "d", 0)]
+    gate = new_gate()
+    if step == "skip":
+        gate.backfill_eligibility = lambda occurred_at_utc: "refused"
+    runner = new_runner(store, gate, load_records=load_slowly, batch_size=2)
+    assert runner.run_batch() == Result(0, 0, False, None)
+    assert checkpoints(store) == [("f", "11", 0)]
+    for table in ("contributor_events", "contributor_backfill_skips"):
+        assert rows(store, f"SELECT * FROM {table}") == []
+    assert runner.run_batch().last_source_sort_key == "12"
+    assert checkpoints(store) == [("f", "12", 1)]
 
 
 @pytest.mark.parametrize("consent", [("2",), ("1", "2026-01-02T00:00:00Z")])

@@ -44,10 +44,9 @@ HOST_MODULE(doskavel,
 
   module.bind(backfill_record, batch_result);
   module.bind(row_get, json_value, json_object, nullable_json_object, nullable_json_list);
-  module.set(
-      "_AlreadyReplayed",
-      ClassBody{"_AlreadyReplayed", "Another process has captured the record meanwhile."}.make(
-          {PyExc_RuntimeError}));
+  module.set("_Overtaken",
+             ClassBody{"_Overtaken", "Another process has gone on with the replay meanwhile."}.make(
+                 {PyExc_RuntimeError}));
   module.set("ContributorEventBackfillRunner", make_runner_class());
   module.set("ContributorEventBackfillWorker", make_worker_class());
   module.bind(simulation_loader, evaluation_loader, build_default_runners);

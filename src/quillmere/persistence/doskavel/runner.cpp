@@ -1,7 +1,6 @@
 #include "runner.hpp"
 
 #include "records.hpp"
-#include "row_values.hpp"
 #include "sql.hpp"
 
 #include <array>
@@ -48,14 +47,16 @@ std::array<Object, 4> checkpoint_columns(Ref row) {
   return named ? *named : unpacked<4>(row);
 }
 
-Object read_checkpoint(Ref self, Ref cursor, Ref dialect) {
+// None when there is no row yet.
+Object read_checkpoint(Ref self, Ref cursor, Ref dialect, std::string_view lock = "") {
+  const Object statement = text(
+      "SELECT last_source_sort_key, consent_version, consent_effective_at_utc, completed "
+      "FROM contributor_backfill_checkpoints WHERE source_family = ?",
+      lock);
   const Object row =
-      execute(cursor, dialect,
-              "SELECT last_source_sort_key, consent_version, consent_effective_at_utc, completed "
-              "FROM contributor_backfill_checkpoints WHERE source_family = ?",
-              make_tuple(self.attr("source_family"_n)))
+      execute(cursor, dialect, utf8(statement), make_tuple(self.attr("source_family"_n)))
           .call("fetchone"_n);
-  if (row.is_none()) return make_dict("last_source_sort_key"_k = None, "completed"_k = false);
+  if (row.is_none()) return row;
 
   const auto [last_key, version, effective_at_utc, completed] = checkpoint_columns(row);
   const Object consent = consent_of(self);
@@ -67,51 +68,80 @@ Object read_checkpoint(Ref self, Ref cursor, Ref dialect) {
 
 Method<Object(Ref)> checkpoint{"ContributorEventBackfillRunner._checkpoint(self) -> dict[str, Any]",
                                [](Ref self) {
-  const Object read = make_closure(
-      "read(cursor: Any, dialect: str) -> dict[str, Any]", self,
-      [](Ref self, Ref cursor, Ref dialect) { return read_checkpoint(self, cursor, dialect); });
+  const Object read = make_closure("read(cursor: Any, dialect: str) -> dict[str, Any]", self,
+                                   [](Ref self, Ref cursor, Ref dialect) {
+    const Object stored = read_checkpoint(self, cursor, dialect);
+    return stored.is_none() ? make_dict("last_source_sort_key"_k = None, "completed"_k = false)
+                            : stored;
+  });
   return self.attr("repository"_n).call("_run_contributor_read"_n, read);
 }};
+
+void insert_checkpoint(Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed,
+                       std::string_view on_conflict) {
+  const Object consent = consent_of(self);
+  const Object statement = text(
+      "INSERT INTO contributor_backfill_checkpoints(source_family, last_source_sort_key, "
+      "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
+      "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) ",
+      on_conflict);
+  execute(cursor, dialect, utf8(statement),
+          make_tuple(self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
+                     consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()));
+}
 
 Method<void(Ref, Ref, Ref, Ref, Ref)> upsert_checkpoint{
     "ContributorEventBackfillRunner._upsert_checkpoint(self, cursor: Any, *, dialect: str, "
     "last_key: str | None, completed: bool) -> None",
     [](Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed) {
-  const Object consent = consent_of(self);
-  execute(cursor, dialect,
-          "INSERT INTO contributor_backfill_checkpoints(source_family, last_source_sort_key, "
-          "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
-          "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) DO UPDATE SET "
-          "last_source_sort_key = excluded.last_source_sort_key, "
-          "consent_version = excluded.consent_version, "
-          "consent_effective_at_utc = excluded.consent_effective_at_utc, "
-          "completed = excluded.completed, updated_at_utc = excluded.updated_at_utc",
-          make_tuple(self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
-                     consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()));
+  insert_checkpoint(self, cursor, dialect, last_key, completed,
+                    "DO UPDATE SET last_source_sort_key = excluded.last_source_sort_key, "
+                    "consent_version = excluded.consent_version, "
+                    "consent_effective_at_utc = excluded.consent_effective_at_utc, "
+                    "completed = excluded.completed, updated_at_utc = excluded.updated_at_utc");
 }};
 
-// How far the family is inside an open transaction, until whose end nobody else moves it: another
-// process may replay it, too.
-Object lock_last_key(Ref self, Ref cursor, Ref dialect) {
-  const Object statement = text(
-      "SELECT last_source_sort_key FROM contributor_backfill_checkpoints "
-      "WHERE source_family = ?",
-      dialect.equals("sqlite"_n) ? "" : " FOR UPDATE");
-  const Object row =
-      execute(cursor, dialect, utf8(statement), make_tuple(self.attr("source_family"_n)))
-          .call("fetchone"_n);
-  return row.is_none() ? row : row_get(row, "last_source_sort_key"_n, 0);
-}
+// Several processes may replay a family. A batch goes on only while the stored key is the one that
+// it has last reached itself, which needs no order of keys: that is the database's own.
+class Batch {
+ public:
+  Batch(Ref runner, Ref last_key) : runner_(runner) { reach(last_key); }
+  ~Batch() {
+    finally([this] { runner_.set_attr("_reached"_n, None); });
+  }
+  Batch(const Batch&) = delete;
+  Batch& operator=(const Batch&) = delete;
 
-// Keys are texts, which the database orders alike. Of others only their owner knows the order.
-bool is_before(Ref key, Ref other) { return is_text(key) && is_text(other) && key.less(other); }
+  void reach(Ref key) { runner_.set_attr("_reached"_n, make_tuple(key)); }
+
+ private:
+  Ref runner_;
+};
+
+// A tuple of the key, or None outside a batch.
+Object reached_by_batch(Ref runner) { return runner.attr_or("_reached"_n, None); }
+
+// Until the end of the transaction nobody else moves the checkpoint.
+void require_turn(Ref self, Ref reached, Ref cursor, Ref dialect) {
+  if (reached.is_none()) return;
+  const bool locks = !dialect.equals("sqlite"_n);
+  if (locks)  // a row, which has to be there
+    insert_checkpoint(self, cursor, dialect, None, Py_False, "DO NOTHING");
+  const Object stored = read_checkpoint(self, cursor, dialect, locks ? " FOR UPDATE" : "");
+  if (stored.is_none()) return;
+  const Object key = to_text(stored.item("last_source_sort_key"_n));
+  if (stored.item("completed"_n).truth() || !key.equals(to_text(reached.item(0))))
+    raise_object(bound("_Overtaken"_n)());
+}
 
 Method<void(Ref, Ref, Ref)> record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
     [](Ref self, Ref record, Ref reason) {
-  const Object skip = make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason,
-                                   [](Ref self, Ref record, Ref reason, Ref cursor, Ref dialect) {
+  const Object skip = make_closure(
+      "skip(cursor: Any, dialect: str) -> None", self, record, reason, reached_by_batch(self),
+      [](Ref self, Ref record, Ref reason, Ref reached, Ref cursor, Ref dialect) {
+    require_turn(self, reached, cursor, dialect);
     execute(cursor, dialect,
             "INSERT INTO contributor_backfill_skips(source_family, source_record_id, reason_code, "
             "observed_at_utc) VALUES (?, ?, ?, ?) "
@@ -119,10 +149,8 @@ Method<void(Ref, Ref, Ref)> record_skip{
             "reason_code = excluded.reason_code, observed_at_utc = excluded.observed_at_utc",
             make_tuple(self.attr("source_family"_n), record.attr("source_record_id"_n), reason,
                        bound("_utc_now"_n)()));
-    const Object key = record.attr("source_sort_key"_n);
-    if (is_before(key, lock_last_key(self, cursor, dialect))) return;
-    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = key,
-              "completed"_k = false);
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
+              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
   });
   self.attr("repository"_n).call("_run_contributor_transaction"_n, skip);
 }};
@@ -130,9 +158,10 @@ Method<void(Ref, Ref, Ref)> record_skip{
 Method<void(Ref, Ref)> mark_complete{
     "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
     [](Ref self, Ref last_key) {
-  const Object complete =
-      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key,
-                   [](Ref self, Ref last_key, Ref cursor, Ref dialect) {
+  const Object complete = make_closure(
+      "complete(cursor: Any, dialect: str) -> None", self, last_key, reached_by_batch(self),
+      [](Ref self, Ref last_key, Ref reached, Ref cursor, Ref dialect) {
+    require_turn(self, reached, cursor, dialect);
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = last_key,
               "completed"_k = true);
   });
@@ -147,16 +176,14 @@ Method<void(Ref, Ref)> capture_and_checkpoint{
     "ContributorEventBackfillRunner._capture_and_checkpoint(self, "
     "record: ContributorBackfillRecord) -> None",
     [](Ref self, Ref record) {
-  const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record,
-                                       [](Ref self, Ref record, Ref cursor) {
+  const Object mutation =
+      make_closure("source_mutation(cursor: Any) -> Any", self, record, reached_by_batch(self),
+                   [](Ref self, Ref record, Ref reached, Ref cursor) {
     const Object dialect = self.attr("repository"_n).attr("dialect"_n);
-    const Object key = record.attr("source_sort_key"_n);
-    const Object last_key = lock_last_key(self, cursor, dialect);
-    if (key.equals(last_key) || is_before(key, last_key))
-      raise_object(bound("_AlreadyReplayed"_n)());
+    require_turn(self, reached, cursor, dialect);
     const Object result = record.call("source_mutation"_n, cursor);
-    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = key,
-              "completed"_k = false);
+    self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
+              "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
     return result;
   });
   self.attr("repository"_n)
@@ -191,25 +218,29 @@ Method<Object(Ref)> run_batch{
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
-  const Object already_replayed = bound("_AlreadyReplayed"_n);
+  Batch batch{self, last_key};
   int captured = 0;
   int skipped = 0;
-  for (const Object& record : iterate(records)) {
-    const Object refusal =
-        gate.call("backfill_eligibility"_n, "occurred_at_utc"_k = record.attr("occurred_at_utc"_n));
-    if (refusal.is_none()) {
-      if (attempt({already_replayed.get()},
-                  [&] { return self.call("_capture_and_checkpoint"_n, record); }))
+  const auto complete = attempt({bound("_Overtaken"_n).get()}, [&] {
+    for (const Object& record : iterate(records)) {
+      const Object refusal = gate.call("backfill_eligibility"_n,
+                                       "occurred_at_utc"_k = record.attr("occurred_at_utc"_n));
+      if (refusal.is_none()) {
+        self.call("_capture_and_checkpoint"_n, record);
         ++captured;
-    } else {
-      self.call("_record_skip"_n, record, refusal);
-      ++skipped;
+      } else {
+        self.call("_record_skip"_n, record, refusal);
+        ++skipped;
+      }
+      last_key = record.attr("source_sort_key"_n);
+      batch.reach(last_key);
     }
-    last_key = record.attr("source_sort_key"_n);
-  }
-  const bool complete = records.size() < to_integer(batch_size);
-  if (complete) self.call("_mark_complete"_n, last_key);
-  return batch_result(captured, skipped, complete, last_key);
+    const bool is_last = records.size() < to_integer(batch_size);
+    if (is_last) self.call("_mark_complete"_n, last_key);
+    return is_last;
+  });
+  // Overtaken, it leaves the rest to the next one, which begins where the other process is.
+  return batch_result(captured, skipped, complete.value_or(false), last_key);
 }};
 
 }  // namespace
