@@ -6,8 +6,9 @@ from dataclasses import replace
 from hashlib import sha256
 from types import SimpleNamespace
 
+import psycopg
 import pytest
-from contributor_store import WALLET, capture, event, rows
+from contributor_store import WALLET, capture, event, open_store, rows, write
 
 from quillmere.persistence import belvassor, contributor_events
 from quillmere.persistence.belvassor import (
@@ -52,6 +53,34 @@ def test_events_are_stored_once_and_numbered_in_their_lane(store):
         "payload": {"record": "b"},
         "payload_sha256": event("b").payload_sha256,
     }
+
+
+def test_an_event_may_be_compacted_while_it_is_captured_again(database, tmp_path):
+    store = open_store(tmp_path, database)
+    capture(store, event("a"))
+
+    def capture_again(cursor, dialect):
+        def execute(sql, values):
+            if "FROM contributor_event_outbox" in sql:
+                with psycopg.connect(database) as other:
+                    other.execute("DELETE FROM contributor_event_outbox")
+                    other.execute("DELETE FROM contributor_events")
+            return cursor.execute(sql, values)
+
+        return belvassor.persist_prepared_events(
+            SimpleNamespace(execute=execute), dialect=dialect, prepared_events=[event("a")]
+        )
+
+    assert store._run_contributor_transaction(capture_again).instance_sequences == (2,)
+    assert rows(store, "SELECT instance_sequence FROM contributor_events") == [(2,)]
+    store.close()
+
+
+def test_an_event_needs_its_outbox_row(store):
+    capture(store, event("a"))
+    write(store, "DELETE FROM contributor_event_outbox")
+    with pytest.raises(ContributorEventIntegrityConflict, match="missing its outbox reference"):
+        capture(store, event("a"))
 
 
 @pytest.mark.parametrize(

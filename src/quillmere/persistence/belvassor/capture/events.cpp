@@ -139,7 +139,8 @@ Object claims_of(Ref envelope, Ref digest, const PreparedEvent& event) {
                                "authenticated_wallet"_k = event.value("wallet_address"_n));
 }
 
-Stored answer_replay(const Sql& sql, const PreparedEvent& event, Ref row) {
+// Nothing when the event has no outbox row.
+std::optional<Stored> answer_replay(const Sql& sql, const PreparedEvent& event, Ref row) {
   const auto column = [row](Ref name, int index) { return row_value(row, name, to_object(index)); };
   const Object event_id = event.value("event_id"_n);
   if (!column("event_id"_n, 0).equals(event_id) ||
@@ -153,9 +154,25 @@ Stored answer_replay(const Sql& sql, const PreparedEvent& event, Ref row) {
   if (!claims.item_or("payload_sha256"_n, None).equals(event.payload_sha256) ||
       !claims.item_or("event_id"_n, None).equals(event_id))
     conflict("stored final envelope disagrees with semantic replay");
-  if (sql.one(find_outbox_row, event_id).is_none())
-    conflict("existing contributor event is missing its outbox reference");
-  return {to_text(event_id), to_int(column("instance_sequence"_n, 5)), envelope.size()};
+  if (sql.one(find_outbox_row, event_id).is_none()) return std::nullopt;
+  return Stored{to_text(event_id), to_int(column("instance_sequence"_n, 5)), envelope.size()};
+}
+
+// The event as it is stored, or nothing when it is new.
+std::optional<Stored> find_stored(const Sql& sql, const PreparedEvent& event) {
+  // On PostgreSQL it may be compacted between two statements; then it is not there a second time.
+  for (int look = 0; look < 2; ++look) {
+    const Object rows =
+        sql.all(find_event, event.value("event_id"_n), event.value("wallet_address"_n),
+                event.value("instance_id"_n), event.value("source_record_type"_n),
+                event.value("source_record_id"_n), event.value("event_type"_n),
+                event.value("event_schema_version"_n));
+    if (rows.size() > 1)
+      conflict("event ID and semantic source identity resolve to different rows");
+    if (rows.size() == 0) return std::nullopt;
+    if (const auto stored = answer_replay(sql, event, rows.item(0))) return stored;
+  }
+  conflict("existing contributor event is missing its outbox reference");
 }
 
 struct Envelope {
@@ -190,12 +207,7 @@ Function<Stored(Ref, Ref, Ref)> persist_prepared_event{
   const PreparedEvent event = std::make_from_tuple<PreparedEvent>(prepared_identity(prepared));
   const Sql sql{cursor, dialect};
   const Object event_id = event.value("event_id"_n);
-  const Object rows =
-      sql.all(find_event, event_id, event.value("wallet_address"_n), event.value("instance_id"_n),
-              event.value("source_record_type"_n), event.value("source_record_id"_n),
-              event.value("event_type"_n), event.value("event_schema_version"_n));
-  if (rows.size() > 1) conflict("event ID and semantic source identity resolve to different rows");
-  if (rows.size() == 1) return answer_replay(sql, event, rows.item(0));
+  if (const auto stored = find_stored(sql, event)) return *stored;
 
   const Object sequence =
       allocate_instance_sequence(cursor, dialect, to_text(event.value("wallet_address"_n)),
