@@ -286,6 +286,19 @@ def test_an_interrupt_keeps_no_lock_of_the_ledger():
             ledger.poll_backtest_boundaries()
 
 
+def test_a_queue_may_have_no_more_than_put_and_get(monkeypatch):
+    class Queue:
+        __slots__ = ("get", "put")
+
+    context = SimpleNamespace(SimpleQueue=Queue)
+    monkeypatch.setattr(tarnwick, "_fork_context", lambda: context)
+    ledger = genetic._ProcessAttemptLedger(make_context(), [(0, GRAPH)])
+    ledger.prepare_for_processes()
+    for attempt in (0, 1):
+        ledger.pre_dispatch(dispatch(attempt)[1])
+    ledger.poll_backtest_boundaries()
+
+
 def test_a_marker_stands_as_long_as_its_evaluation(monkeypatch):
     markers = []
     monkeypatch.setattr(

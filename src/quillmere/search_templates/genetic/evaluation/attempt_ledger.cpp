@@ -12,6 +12,13 @@ namespace {
 
 Object new_queue() { return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n); }
 
+// Another's queue may have no more than `put` and `get`.
+void replace_part(Ref queue, Ref name, Ref part) {
+  if (queue.find_attr(name)) queue.set_attr(name, part);
+}
+
+Object read_end(Ref queue) { return queue.attr_or("_reader"_n, None); }
+
 // (candidate index, attempt number)
 Object key_of(Ref candidate_index, Ref attempt_number) {
   return make_tuple(to_int(candidate_index), to_int(attempt_number));
@@ -60,14 +67,14 @@ Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_proce
   const Object requests = new_queue();
   // So short a message is written in one piece without a lock, which a worker that is killed
   // meanwhile would keep from all others.
-  requests.set_attr("_wlock"_n, None);
+  replace_part(requests, "_wlock"_n, None);
   self.set_attr("_backtest_boundary_queue"_n, requests);
-  self.set_attr(search_run::wake_reader(), requests.attr_or("_reader"_n, None));
+  self.set_attr(search_run::wake_reader(), read_end(requests));
   const Object all_answers = make_dict();
   for (const Object& index : iterate(self.attr("_graphs"_n))) {
     const Object answers = new_queue();
     // Only one worker at a time reads them, and none may keep a lock from the next.
-    answers.set_attr("_rlock"_n, import_from("contextlib", "nullcontext")());
+    replace_part(answers, "_rlock"_n, import_from("contextlib", "nullcontext")());
     all_answers.set_item(index, answers);
   }
   self.set_attr("_backtest_acknowledgement_queues"_n, all_answers);
@@ -78,7 +85,8 @@ Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_proce
 void forget_unread_answer(Ref self, Ref index) {
   const Object all_answers = self.attr("_backtest_acknowledgement_queues"_n);
   if (all_answers.is_none()) return;
-  const Object end = all_answers.item(index).attr("_reader"_n);
+  const Object end = read_end(all_answers.item(index));
+  if (end.is_none()) return;
   while (end.call("poll"_n).truth()) import_from("os", "read")(end.call("fileno"_n), 4096);
 }
 
@@ -137,7 +145,7 @@ void answer_request(Ref self, Ref request) {
 Method<void(Ref)> drain_backtest_boundaries{
     "_ProcessAttemptLedger._drain_backtest_boundaries(self)", [](Ref self) {
   const Object requests = self.attr("_backtest_boundary_queue"_n);
-  const Object reader = requests.attr_or("_reader"_n, None);
+  const Object reader = read_end(requests);
   if (reader.is_none()) return;
   while (reader.call("poll"_n).truth()) {
     const Uninterrupted answering;  // half a request, or a lock that stays taken, would stop it all
