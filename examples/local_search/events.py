@@ -73,7 +73,7 @@ ORDER BY evaluations.rowid LIMIT ?
 
 def agree(data_dir: Path) -> ContributorEventConsentGate:
     """Writes down what the contributor agrees to, unless that is done."""
-    with _alone(data_dir):
+    with alone(data_dir):
         if not (data_dir / CONSENT_FILE).exists():
             _write(data_dir / CONSENT_FILE, CONSENT)
         _owner(data_dir)  # a mistyped one is to be found before anything is sent
@@ -88,7 +88,7 @@ def capture_evaluations(data_dir: Path) -> int:
     leaves the store as it is until they agree again.
     """
     tracker = SearchTracker(data_dir)
-    with _alone(data_dir):
+    with alone(data_dir):
         with tracker.transaction() as record:
             record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
         if not (rows := _uncaptured(tracker)):
@@ -111,7 +111,7 @@ def capture_evaluations(data_dir: Path) -> int:
             return left.fetchone()[0]
 
 
-def _alone(data_dir: Path) -> AbstractContextManager[None]:
+def alone(data_dir: Path) -> AbstractContextManager[None]:
     """Nobody else captures or agrees meanwhile."""
     return private_files.locked(data_dir / "capture.lock")
 

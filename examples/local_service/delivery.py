@@ -8,7 +8,7 @@ from pathlib import Path
 
 from connection import Connection
 from local_search.backtester import Backtester
-from local_search.events import agree, capture_evaluations
+from local_search.events import agree, alone, capture_evaluations
 from local_search.genetic_search import GATES
 from local_search.leftovers import settle
 from local_search.market import make_market
@@ -75,7 +75,10 @@ def _deliver(
         for runner in build_default_contributor_backfill_runners(
             repository=store, consent_gate=consent_gate
         ):
-            while not stop.is_set() and not runner.run_batch().completed:
+            while not stop.is_set():
+                with alone(data_dir):  # what a search captures meanwhile might be passed over
+                    if runner.run_batch().completed:
+                        break
                 ((left,),) = uploader.read(LEFT_TO_REPLAY)
                 show(f"{left:,} earlier evaluations are still to become events")
                 ask_about_signals()

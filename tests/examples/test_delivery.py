@@ -26,7 +26,9 @@ from search_record import rows
 from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
+from quillmere.persistence.doskavel import ContributorEventBackfillRunner
 from quillmere.persistence.store import STORE_FILE, Store
+from quillmere.private_files import locked
 from quillmere.search_templates import genetic
 from quillmere.submissions.prestoval import notify_submission_status
 
@@ -179,6 +181,21 @@ def test_a_data_directory_that_was_copied(tmp_path, service, caplog):
     assert bring(third)
     assert not bring(second)
     assert "another event 2 of instance" in caplog.text
+
+
+def test_no_search_captures_while_a_batch_is_replayed(tmp_path, service, monkeypatch):
+    """Without consent it would leave rows that no later replay comes to."""
+    run_batch, batches = ContributorEventBackfillRunner.run_batch, []
+
+    def watched(runner):
+        with pytest.raises(BlockingIOError), locked(tmp_path / "capture.lock", wait=False):
+            pass
+        batches.append(run_batch(runner))
+        return batches[-1]
+
+    monkeypatch.setattr(ContributorEventBackfillRunner, "run_batch", watched)
+    assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
+    assert len(batches) == 3
 
 
 def test_no_answer_steers_the_terminal(tmp_path, capsys):
