@@ -1,5 +1,6 @@
 """Batches: what is captured, what is passed over, and where the next one goes on."""
 
+import re
 from types import SimpleNamespace
 
 import pytest
@@ -7,6 +8,8 @@ from contributor_store import event, rows, write
 from retained_history import add, add_owner, evaluation, new_gate, simulation
 
 from quillmere.persistence import doskavel
+from quillmere.persistence.postgres_schema import POSTGRES_DDLS
+from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
 
 Result = doskavel.ContributorBackfillBatchResult
 
@@ -88,14 +91,18 @@ def load_numbers(after, limit):
     return [new_record(str(number)) for number in numbers[:limit]]
 
 
-def test_keys_may_have_an_order_of_their_own(store):
-    runner = new_runner(store, load_records=load_numbers, batch_size=2)
-    results = [runner.run_batch() for _ in range(3)]
-    assert results == [
-        Result(2, 0, False, "9"),
-        Result(2, 0, False, "11"),
-        Result(1, 0, True, "12"),
-    ]
+def test_simulations_may_have_numbers(store):
+    statements = {"sqlite": CONTRIBUTOR_STATS_SQLITE_DDLS, "postgres": POSTGRES_DDLS}
+    (table,) = (text for text in statements[store.dialect] if "TABLE IF NOT EXISTS sims" in text)
+    write(store, "DROP TABLE sims")
+    write(store, re.sub(r"\bid TEXT.* PRIMARY KEY", "id INTEGER PRIMARY KEY", table))
+    add_owner(store)
+    add(store, "sims", *map(simulation, range(8, 13)))
+    runner, *_ = doskavel.build_default_contributor_backfill_runners(
+        repository=store, consent_gate=new_gate(), batch_size=3
+    )
+    results = [runner.run_batch() for _ in range(2)]
+    assert results == [Result(3, 0, False, "10"), Result(2, 0, True, "12")]
     assert rows(store, "SELECT COUNT(*) FROM contributor_events") == [(5,)]
 
 

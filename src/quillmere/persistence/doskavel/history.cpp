@@ -5,6 +5,32 @@
 
 namespace doskavel {
 
+namespace {
+
+long long keys_made = 0;
+
+// Rows come in the order of their column: of numbers, or of texts in the database's own way.
+Method<Object(Ref, Ref)> is_before{"_SourceKey.__lt__(self, other)",
+                                   [](Ref self, Ref other) -> Object {
+  const Object number = other.attr_or("_number"_n, None);
+  if (number.is_none()) return Ref{Py_NotImplemented};
+  return to_object(!self.equals(other) && self.attr("_number"_n).less(number));
+}};
+
+Object source_key(Ref id) {
+  const Object key = bound("_SourceKey"_n)(id);
+  key.set_attr("_number"_n, to_object(++keys_made));
+  return key;
+}
+
+}  // namespace
+
+Object make_source_key_class() {
+  return ClassBody{"_SourceKey", "A row's id as text, which sorts as the rows were read."}
+      .methods(is_before)
+      .make({Ref{reinterpret_cast<PyObject*>(&PyUnicode_Type)}});
+}
+
 Object capture_source(const char* name) {
   return import_from("quillmere.persistence.contributor_capture_sources", name);
 }
@@ -26,7 +52,8 @@ Object source_context(Ref make, Ref wallet_address, Ref instance_key, Ref librar
 
 Object history_record(Ref id, Ref occurred_at_utc, Ref prepared_events) {
   return backfill_record(
-      "source_sort_key"_k = id, "source_record_id"_k = id, "occurred_at_utc"_k = occurred_at_utc,
+      "source_sort_key"_k = source_key(id), "source_record_id"_k = id,
+      "occurred_at_utc"_k = occurred_at_utc,
       "source_mutation"_k = make_closure("source_mutation(cursor: Any) -> None", [](Ref) {}),
       "prepared_events"_k = prepared_events);
 }

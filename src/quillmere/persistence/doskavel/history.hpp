@@ -11,6 +11,8 @@ using namespace host;
 extern Function<Object(Ref)> simulation_loader;
 extern Function<Object(Ref, Ref)> evaluation_loader;  // of "signal" or "strategy" evaluations
 
+Object make_source_key_class();  // of the records' sort keys
+
 // --- what the loaders have in common ------------------------------------------------------
 
 // A name of the package's capture sources, which are looked up at each load.

@@ -47,6 +47,7 @@ HOST_MODULE(doskavel,
   module.set("_Overtaken",
              ClassBody{"_Overtaken", "Another process has gone on with the replay meanwhile."}.make(
                  {PyExc_RuntimeError}));
+  module.set("_SourceKey", make_source_key_class());
   module.set("ContributorEventBackfillRunner", make_runner_class());
   module.set("ContributorEventBackfillWorker", make_worker_class());
   module.bind(simulation_loader, evaluation_loader, build_default_runners);
