@@ -1,6 +1,7 @@
 """From retained rows to the keywords of the capture sources, and to records."""
 
 import json
+from types import SimpleNamespace
 
 import pytest
 from contributor_store import capture, rows
@@ -228,3 +229,10 @@ def test_pages_give_every_row_once_in_order(filled):
         assert seen == keys
     with pytest.raises(ValueError, match="product_type must be signal or strategy"):
         doskavel._evaluation_loader(filled, "Signal")
+
+
+def test_evaluations_come_as_rows_with_names():
+    cursor = SimpleNamespace(execute=lambda *_: None, fetchall=lambda: [(7, "e")])
+    store = SimpleNamespace(_run_contributor_read=lambda operation: operation(cursor, "sqlite"))
+    with pytest.raises(KeyError, match="contributor_source_id"):
+        doskavel._evaluation_loader(store, "signal")(None, 1)

@@ -45,6 +45,7 @@ Object read_evaluations(Ref cursor, Ref dialect, Ref product, Ref after, Ref lim
                                 "evaluations.contributor_source_id", after, limit);
   const Object found = make_list();
   for (const Object& row : iterate(rows)) {
+    row_get(row, "contributor_source_id"_n);  // the column that is missed in rows without names
     const Object id = to_int(row_get(row, "eval_id"_n));
     const Object functions = read_usage(cursor, dialect, product, "function"_n, id);
     const Object features = read_usage(cursor, dialect, product, "feature"_n, id);
