@@ -1,5 +1,7 @@
 """Which events an uploader gets next, and what it takes over from others."""
 
+import sys
+
 import pytest
 from contributor_store import WALLET, capture, event, open_store, rows, write
 from uploader import Uploader
@@ -121,6 +123,15 @@ def test_arguments(uploader):
             uploader.claim(WALLET, **options)
     with pytest.raises(TypeError, match="request_encoder must be callable"):
         uploader.claim(WALLET, request_encoder=None, max_events=0)
+
+
+def test_limits_can_be_lifted(uploader, store, monkeypatch):
+    for name in ("_MAX_UPLOAD_EVENTS", "_MAX_UPLOAD_BYTES", "MAX_FINAL_EVENT_BYTES"):
+        monkeypatch.setattr(belvassor, name, sys.maxsize)
+    capture_lanes(store, {"a": "..."})
+    assert len(uploader.claim(WALLET, max_events=1).events) == 1
+    most = {"max_events": sys.maxsize, "max_uncompressed_bytes": sys.maxsize}
+    assert len(uploader.claim(WALLET, **most).events) == 2
 
 
 def test_a_new_holder_takes_over(uploader, store, service, clock):

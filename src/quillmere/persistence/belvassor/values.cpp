@@ -80,11 +80,11 @@ bool is_hash(Ref value) {
   return is_text(value) && bound("_HASH_RE"_n).call("fullmatch"_n, value).truth();
 }
 
-bool is_exact_integer(Ref value, int at_least) {
+bool is_exact_integer(Ref value, long long at_least) {
   return PyLong_CheckExact(value.get()) && !value.less(to_object(at_least));
 }
 
-bool is_exact_integer(Ref value, int at_least, int at_most) {
+bool is_exact_integer(Ref value, long long at_least, long long at_most) {
   return is_exact_integer(value, at_least) && !value.greater(to_object(at_most));
 }
 

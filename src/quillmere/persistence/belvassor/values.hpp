@@ -32,8 +32,8 @@ Object to_bytes(Ref value);  // a copy of what is like bytes; a TypeError for an
 bool is_hash(Ref value);     // 64 lower-case hexadecimal digits
 
 // An integer of exactly that type.
-bool is_exact_integer(Ref value, int at_least);
-bool is_exact_integer(Ref value, int at_least, int at_most);
+bool is_exact_integer(Ref value, long long at_least);
+bool is_exact_integer(Ref value, long long at_least, long long at_most);
 
 Object successor(Ref integer);  // integer + 1
 

@@ -85,12 +85,16 @@ Function<Object()> default_policy{
     "default_contributor_disk_reserve_policy() -> ContributorDiskReservePolicy\n"
     "Return the configuration-owned worst-case local persistence reserve.",
     [] {
-  const long long admission = max_admission_bytes;
+  const auto twice = [](Ref number) {
+    return Object::take(PyNumber_Add(number.get(), number.get()));
+  };
+  const Object admission = max_admission_bytes.get();
   return reserve_policy("max_in_flight_work"_k = max_admission_bundles.get(),
                         "max_transaction_or_event_bytes"_k = max_final_event_bytes.get(),
-                        "transaction_and_wal_bytes"_k = 2LL * max_group_bytes,
-                        "checkpoint_and_compaction_bytes"_k = 2 * admission,
-                        "safety_margin_bytes"_k = 2 * admission, "hysteresis_bytes"_k = admission);
+                        "transaction_and_wal_bytes"_k = twice(max_group_bytes.get()),
+                        "checkpoint_and_compaction_bytes"_k = twice(admission),
+                        "safety_margin_bytes"_k = twice(admission),
+                        "hysteresis_bytes"_k = admission);
 }};
 
 }  // namespace

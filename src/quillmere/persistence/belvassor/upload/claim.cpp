@@ -9,8 +9,8 @@
 namespace belvassor {
 namespace {
 
-const Constant<int> most_events{"_MAX_UPLOAD_EVENTS", 128};
-const Constant<int> most_bytes{"_MAX_UPLOAD_BYTES", 256 * 1024};
+const Constant<long long> most_events{"_MAX_UPLOAD_EVENTS", 128};
+const Constant<long long> most_bytes{"_MAX_UPLOAD_BYTES", 256 * 1024};
 constexpr int most_attempts_of_wallet = 8;
 constexpr int most_attempts_of_instance = 4;
 
@@ -21,8 +21,8 @@ struct Claim {
   Object now;
   Object lease_expiry;
   Object epoch;  // None for whatever the lease has
-  int max_events;
-  int max_bytes;
+  long long max_events;
+  long long max_bytes;
   Object encoder;
 
   void visit(Visit show, void* context) const {
@@ -160,8 +160,8 @@ Object find_candidates(const Sql& sql, const Claim& claim) {
         columns(lane, {"instance_id"_n, "last_sequence"_n, "instance_sequence"_n});
     if (sequence.is_none()) continue;
     const long long first = to_integer(to_int(sequence));
-    const long long last = std::min(first + claim.max_events - 1, to_integer(to_int(last_of_lane)));
-    return sql.all(read_due, claim.wallet, instance, first, last, claim.now);
+    const long long more = std::min(claim.max_events - 1, to_integer(to_int(last_of_lane)) - first);
+    return sql.all(read_due, claim.wallet, instance, first, first + more, claim.now);
   }
   return make_tuple();
 }
@@ -280,11 +280,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_up
   claim.encoder = request_encoder;
   if (!is_exact_integer(max_events, 1, most_events))
     raise(PyExc_ValueError, "max_events must be between 1 and ", most_events.get());
-  claim.max_events = from_object<int>(max_events);
+  claim.max_events = to_integer(max_events);
   if (!is_exact_integer(max_uncompressed_bytes, 1, most_bytes))
     raise(PyExc_ValueError, "max_uncompressed_bytes must be between 1 and ", most_bytes / 1024,
           " KiB");
-  claim.max_bytes = from_object<int>(max_uncompressed_bytes);
+  claim.max_bytes = to_integer(max_uncompressed_bytes);
   return in_transaction(repository,
                         "claim_next_upload_batch.<locals>.operation(cursor: Any, dialect: str) "
                         "-> ContributorUploadBatch | None",
