@@ -13,7 +13,8 @@ using namespace belvassor;
 namespace {
 
 void bind_imports(Module& module) {
-  for (const char* name : {"hashlib", "re", "sqlite3", "threading", "time"}) module.imports(name);
+  for (const char* name : {"hashlib", "re", "sqlite3", "threading", "time", "uuid"})
+    module.imports(name);
   module.imports_from("collections", "deque");
   for (const char* name : {"Callable", "Mapping", "Sequence"})
     module.imports_from("collections.abc", name);
@@ -21,7 +22,6 @@ void bind_imports(Module& module) {
   module.imports_from("datetime", "datetime");
   module.imports_from("pathlib", "Path");
   module.imports_from("typing", "Any");
-  module.imports_from("uuid", "uuid4");
 
   struct Import {
     const char* name;

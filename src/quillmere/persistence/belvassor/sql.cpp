@@ -6,19 +6,29 @@
 namespace belvassor {
 namespace {
 
-Object text_in(Ref dialect, std::string_view written, Ref marker, RowLock lock) {
-  const bool locks = lock == RowLock::for_update && is_text(dialect, "postgres");
+// A statement without values is the same everywhere.
+Object marker_in(Ref dialect, std::string_view written) {
+  return written.find('?') == written.npos ? Object{"?"_n} : placeholder(dialect);
+}
+
+bool takes_lock(Ref dialect, RowLock lock) {
+  return lock == RowLock::for_update && is_text(dialect, "postgres");
+}
+
+Object text_with(Ref marker, std::string_view written, bool locks) {
   return text(to_object(written).call("replace"_n, "?", marker), locks ? " FOR UPDATE" : "");
 }
 
 }  // namespace
 
 Object Statement::in(Ref dialect) const {
-  const Object marker = placeholder(dialect);
-  if (texts_ == nullptr) texts_ = make_dict().release();
-  const Ref texts = texts_;
-  if (PyObject* const known = PyDict_GetItemWithError(texts_, marker.get())) return Ref{known};
-  const Object here = text_in(dialect, text_, marker, lock_);
+  const Object marker = marker_in(dialect, text_);
+  const bool locks = takes_lock(dialect, lock_);
+  PyObject*& known_texts = texts_[locks];
+  if (known_texts == nullptr) known_texts = make_dict().release();
+  const Ref texts = known_texts;
+  if (PyObject* const known = PyDict_GetItemWithError(texts.get(), marker.get())) return Ref{known};
+  const Object here = text_with(marker, text_, locks);
   texts.set_item(marker, here);
   return here;
 }
@@ -34,11 +44,13 @@ void Query::add_list(Ref values) {
 }
 
 Object Query::in(Ref dialect, RowLock lock) const {
-  return text_in(dialect, text_, placeholder(dialect), lock);
+  return text_with(marker_in(dialect, text_), text_, takes_lock(dialect, lock));
 }
 
+bool has_changed(long long rows, Ref result) { return rowcount(result).equals(to_object(rows)); }
+
 void require_changed(long long rows, Ref result, const char* message) {
-  if (rowcount(result) != rows) conflict(message);
+  if (!has_changed(rows, result)) conflict(message);
 }
 
 Function<Object(Ref, Ref)> repo_transaction{
@@ -79,9 +91,9 @@ Function<Object(Ref, Ref, Ref)> fetchall{
   return to_list((result.is_none() ? cursor : Ref{result}).call("fetchall"_n));
 }};
 
-Function<long long(Ref)> rowcount{"_rowcount(result: Any) -> int", [](Ref result) {
+Function<Object(Ref)> rowcount{"_rowcount(result: Any) -> int", [](Ref result) {
   const Object count = result.attr_or("rowcount"_n, None);
-  return count.is_none() ? -1 : to_integer(to_int(count));
+  return count.is_none() ? to_object(-1) : to_int(count);
 }};
 
 Function<Object(Ref, Ref, Ref)> row_value{"_row_value(row: Any, key: str, index: int = 0) -> Any",

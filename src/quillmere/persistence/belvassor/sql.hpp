@@ -28,7 +28,8 @@ class Statement {
  private:
   const char* text_;
   RowLock lock_;
-  mutable PyObject* texts_ = nullptr;  // by the dialect's marker; held for the life of the process
+  // Without and with the lock, by the dialect's marker; held for the life of the process.
+  mutable PyObject* texts_[2] = {};
 };
 
 // A statement that is put together for one use; each piece brings its values.
@@ -62,7 +63,7 @@ extern Function<Object(Ref)> placeholder;
 extern Function<Object(Ref, Ref, Ref)> execute;
 extern Function<Object(Ref, Ref, Ref)> fetchone;  // None when there is no row
 extern Function<Object(Ref, Ref, Ref)> fetchall;
-extern Function<long long(Ref)> rowcount;  // -1 when unknown
+extern Function<Object(Ref)> rowcount;  // -1 when unknown
 extern Function<Object(Ref, Ref, Ref)> row_value;
 extern Function<Object(Ref)> optional_text;
 
@@ -75,6 +76,7 @@ std::array<Object, N> columns(Ref row, const Ref (&names)[N]) {
   return values;
 }
 
+bool has_changed(long long rows, Ref result);  // exactly so many
 void require_changed(long long rows, Ref result, const char* conflict);
 
 class Sql {

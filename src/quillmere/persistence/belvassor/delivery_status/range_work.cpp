@@ -51,7 +51,7 @@ Object range(Ref row) {
 }
 
 void require_one(Ref changed, const char* message) {
-  if (rowcount(changed) != 1) fail("DeliveryStatusResolutionError"_n, message);
+  if (!has_changed(1, changed)) fail("DeliveryStatusResolutionError"_n, message);
 }
 
 // The last sequence that is reached from the first one without a gap.

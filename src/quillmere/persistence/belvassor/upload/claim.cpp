@@ -231,15 +231,16 @@ void lease_events(const Sql& sql, const Claim& claim, const Run& run) {
 }
 
 Object claim_batch(const Sql& sql, const Claim& claim) {
-  const Object lease = find_live_lease(sql, {claim.directory, claim.owner, claim.epoch}, claim.now,
-                                       RowLock::for_update);
+  const Object lease =
+      find_live_lease(sql, "lease_epoch", {claim.directory, claim.owner, claim.epoch}, claim.now,
+                      RowLock::for_update);
   if (lease.is_none()) return None;
   const Object epoch = to_int(row_value(lease, "lease_epoch"_n, to_object(0)));
   take_over(sql, claim, epoch);
   const Run run = select_run(claim, find_candidates(sql, claim));
   if (run.events.empty()) return None;
 
-  const Object id = to_text(bound("uuid4"_n)());
+  const Object id = to_text(bound("uuid"_n).call("uuid4"_n));
   const Object instance = run.first("instance_id"_n);
   const Object start = run.first("instance_sequence"_n);
   const Object end = run.last("instance_sequence"_n);

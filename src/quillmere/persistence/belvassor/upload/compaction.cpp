@@ -23,8 +23,8 @@ const Statement read_watermark{
     "WHERE wallet_address = ? AND instance_id = ?",
     RowLock::for_update};
 const Statement insert_watermark{
-    "INSERT INTO contributor_compaction_watermarks(confirmed_sequence, last_checkpoint_sha256, "
-    "updated_at_utc, wallet_address, instance_id) VALUES (?, ?, ?, ?, ?)"};
+    "INSERT INTO contributor_compaction_watermarks(wallet_address, instance_id, "
+    "confirmed_sequence, last_checkpoint_sha256, updated_at_utc) VALUES (?, ?, ?, ?, ?)"};
 const Statement update_watermark{
     "UPDATE contributor_compaction_watermarks SET confirmed_sequence = ?, "
     "last_checkpoint_sha256 = ?, updated_at_utc = ? WHERE wallet_address = ? AND instance_id = ?"};
@@ -129,8 +129,9 @@ Object store_checkpoint(const Sql& sql, const EventRange& range, Ref run, Ref pr
       "wallet_address"_k = range.wallet, "instance_id"_k = range.instance,
       "sequence_start"_k = start, "sequence_end"_k = end,
       "ordered_range_sha256"_k = evidence_digest, "previous_checkpoint_sha256"_k = previous)));
-  sql.execute(insert_checkpoint, to_text(bound("uuid4"_n)()), range.wallet, range.instance, start,
-              end, evidence_digest, evidence, previous, digest, utc_now());
+  const Object id = to_text(bound("uuid"_n).call("uuid4"_n));
+  sql.execute(insert_checkpoint, id, range.wallet, range.instance, start, end, evidence_digest,
+              evidence, previous, digest, utc_now());
   return digest;
 }
 
@@ -161,8 +162,11 @@ void compact_range(const Sql& sql, const EventRange& range, Ref items) {
   for (const Object& run : accepted_runs(sql, range, rows, items))
     last_checkpoint = store_checkpoint(sql, range, run, last_checkpoint);
   delete_events(sql, rows);
-  sql.execute(watermark.stored ? update_watermark : insert_watermark, range.last, last_checkpoint,
-              utc_now(), range.wallet, range.instance);
+  const Object now = utc_now();
+  if (watermark.stored)
+    sql.execute(update_watermark, range.last, last_checkpoint, now, range.wallet, range.instance);
+  else
+    sql.execute(insert_watermark, range.wallet, range.instance, range.last, last_checkpoint, now);
 }
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compact_terminal_items{

@@ -27,7 +27,7 @@ Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
   Object row;
   // On PostgreSQL, another one may release the lease between the two statements: it is free then.
   for (int tries = 0; tries < 100; ++tries) {
-    const bool is_new = rowcount(sql.execute(insert_lease, directory, owner, expiry)) == 1;
+    const bool is_new = has_changed(1, sql.execute(insert_lease, directory, owner, expiry));
     row = sql.one(read_lease, directory);
     if (is_new && !row.is_none()) return to_object(1);
     if (is_new || !row.is_none()) break;
@@ -47,8 +47,16 @@ Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
   return next;
 }
 
+Query select_lease(std::string_view column, const Holder& holder) {
+  Query query{"SELECT "};
+  query.add(column);
+  query.add(" FROM contributor_uploader_leases WHERE data_directory_id = ? AND owner_id = ?",
+            holder.directory, holder.owner);
+  return query;
+}
+
 void require_current_lease(const Sql& sql, Ref directory, Ref owner, Ref epoch, Ref now) {
-  if (find_live_lease(sql, {directory, owner, epoch}, now, RowLock::for_update).is_none())
+  if (find_lease_of_epoch(sql, "1", {directory, owner, epoch}, now).is_none())
     conflict("uploader lease epoch is no longer current");
 }
 
@@ -87,7 +95,7 @@ Function<bool(Ref, Ref, Ref, Ref, Ref)> uploader_lease_is_held{
       repository, "uploader_lease_is_held.<locals>.operation(cursor: Any, dialect: str) -> Any",
       directory, owner, now, epoch,
       [](Ref directory, Ref owner, Ref now, Ref epoch, Ref cursor, Ref dialect) {
-    return find_live_lease({cursor, dialect}, {directory, owner, epoch}, now, RowLock::none);
+    return find_live_lease({cursor, dialect}, "1", {directory, owner, epoch}, now, RowLock::none);
   });
   return !row.is_none();
 }};
@@ -114,19 +122,24 @@ Function<bool(Ref, Ref, Ref)> release_uploader_lease{
              repository,
              "release_uploader_lease.<locals>.operation(cursor: Any, dialect: str) -> bool",
              directory, owner, [](Ref directory, Ref owner, Ref cursor, Ref dialect) {
-    return rowcount(Sql{cursor, dialect}.execute(delete_lease, directory, owner)) == 1;
+    return has_changed(1, Sql{cursor, dialect}.execute(delete_lease, directory, owner));
   }).truth();
 }};
 
 }  // namespace
 
-Object find_live_lease(const Sql& sql, const Holder& holder, Ref now, RowLock lock) {
-  Query query{
-      "SELECT lease_epoch, expires_at_utc FROM contributor_uploader_leases "
-      "WHERE data_directory_id = ? AND owner_id = ? AND expires_at_utc > ?",
-      holder.directory, holder.owner, now};
+Object find_live_lease(const Sql& sql, std::string_view column, const Holder& holder, Ref now,
+                       RowLock lock) {
+  Query query = select_lease(column, holder);
+  query.add(" AND expires_at_utc > ?", now);
   if (!holder.epoch.is_none()) query.add(" AND lease_epoch = ?", holder.epoch);
   return sql.one(query, lock);
+}
+
+Object find_lease_of_epoch(const Sql& sql, std::string_view column, const Holder& holder, Ref now) {
+  Query query = select_lease(column, holder);
+  query.add(" AND lease_epoch = ? AND expires_at_utc > ?", holder.epoch, now);
+  return sql.one(query, RowLock::for_update);
 }
 
 Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease{

@@ -16,10 +16,13 @@ void bind_upload_records(Module& module);
 struct Holder {
   Ref directory;
   Ref owner;
-  Ref epoch;  // None for any
+  Ref epoch;
 };
-// The row of the lease, with its epoch and its end, or None when it is not held now.
-Object find_live_lease(const Sql& sql, const Holder& holder, Ref now, RowLock lock);
+// A row with this column of the lease, or None when it is not held now: in whatever epoch, if that
+// of the holder is None, or in just this one, for what must not be done in another.
+Object find_live_lease(const Sql& sql, std::string_view column, const Holder& holder, Ref now,
+                       RowLock lock);
+Object find_lease_of_epoch(const Sql& sql, std::string_view column, const Holder& holder, Ref now);
 extern Function<void(Ref, Ref, Ref, Ref)> require_upload_batch_lease;
 void bind_lease(Module& module);
 

@@ -71,13 +71,12 @@ const Statement close_attempt{
 // An event that has been delivered and captured again since then has another number.
 template <class... V>
 void change_event(const Sql& sql, Ref event, std::string_view changes, const V&... values) {
-  Query query{
-      "UPDATE contributor_event_outbox SET lease_owner_id = NULL, lease_expires_at_utc = NULL, "};
+  Query query{"UPDATE contributor_event_outbox SET "};
   query.add(changes, values...);
   query.add(
       " WHERE event_id = ? AND NOT EXISTS (SELECT 1 FROM contributor_events AS events WHERE "
       "events.event_id = contributor_event_outbox.event_id AND events.instance_sequence <> ?)",
-      event.attr("event_id"_n), event.attr("instance_sequence"_n));
+      event.attr("event_id"_n), event.attr_or("instance_sequence"_n, None));
   sql.execute(query);
 }
 
@@ -85,14 +84,18 @@ void change_event(const Sql& sql, Ref event, std::string_view changes, const V&.
 
 const char* quarantine_events(const Sql& sql, const Finish& finish, Ref events) {
   for (const Object& event : iterate(events))
-    change_event(sql, event, "state = 'quarantined', quarantine_code = ?, last_error_code = ?",
+    change_event(sql, event,
+                 "state = 'quarantined', lease_owner_id = NULL, lease_expires_at_utc = NULL, "
+                 "quarantine_code = ?, last_error_code = ?",
                  finish.error_code, finish.error_code);
   return "quarantined";
 }
 
 const char* retry_events(const Sql& sql, const Finish& finish, Ref events) {
   for (const Object& event : iterate(events))
-    change_event(sql, event, "state = 'pending', next_attempt_at_utc = ?, last_error_code = ?",
+    change_event(sql, event,
+                 "state = 'pending', lease_owner_id = NULL, lease_expires_at_utc = NULL, "
+                 "next_attempt_at_utc = ?, last_error_code = ?",
                  finish.retry_at, finish.error_code);
   return "retryable";
 }
@@ -104,8 +107,8 @@ const char* answer_events(const Sql& sql, const Finish& finish, Ref events) {
     const bool durable = is_durable(finish.words.item(index++));
     if (durable) state = "status_polling";
     change_event(sql, event,
-                 "state = ?, next_attempt_at_utc = ?, next_status_poll_at_utc = ?, "
-                 "last_error_code = ?",
+                 "state = ?, lease_owner_id = NULL, lease_expires_at_utc = NULL, "
+                 "next_attempt_at_utc = ?, next_status_poll_at_utc = ?, last_error_code = ?",
                  durable ? "queued_waiting_resolution" : "pending",
                  durable ? Ref{None} : Ref{finish.retry_at}, durable ? Ref{finish.now} : Ref{None},
                  finish.error_code);

@@ -63,10 +63,10 @@ Object read_batch(const Sql& sql, const Listing& listing, Ref expiry, Ref row) {
 
 Object list_due(const Sql& sql, const Listing& listing) {
   const Object batches = make_list();
-  const Object lease = find_live_lease(sql, {listing.directory, listing.owner, listing.epoch},
-                                       listing.now, RowLock::for_update);
+  const Object lease = find_lease_of_epoch(
+      sql, "expires_at_utc", {listing.directory, listing.owner, listing.epoch}, listing.now);
   if (!lease.is_none()) {
-    const Object expiry = to_text(row_value(lease, "expires_at_utc"_n, to_object(1)));
+    const Object expiry = to_text(row_value(lease, "expires_at_utc"_n, to_object(0)));
     sql.execute(extend_attempts, expiry, listing.wallet, listing.owner, listing.epoch);
     const Object due = sql.all(find_due_attempts, listing.wallet, listing.owner, listing.epoch,
                                listing.now, listing.limit);
