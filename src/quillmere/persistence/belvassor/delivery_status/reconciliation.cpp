@@ -22,8 +22,10 @@ const Statement replace_proof{
     "verified_at_utc = ? WHERE event_id = ? AND instance_sequence = ?"};
 
 const Statement delete_blocks{"DELETE FROM contributor_rejection_trust_blocks"};
-// From lane to lane: thousands of proofs may have lost their trust with one key, and each
-// attestation asks again.
+const Statement read_quarantined_proofs{
+    "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
+    "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
+    "ORDER BY wallet_address, instance_id, instance_sequence"};
 const Statement find_next_quarantined_lane{
     "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
     "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
@@ -74,33 +76,53 @@ bool is_still_trusted(Ref row, Ref judgements, Ref view) {
   return judgement.is_none() ? is_trusted_by(row, view) : judgement.truth();
 }
 
-// One block for each lane that has a proof without trust.
-void rebuild_blocks(const Sql& sql, Ref manifest_version) {
-  sql.execute(delete_blocks);
-  const Object now = utc_now();
-  Object wallet = ""_n;
-  Object instance = ""_n;
-  for (;;) {
-    const Object row = sql.one(find_next_quarantined_lane, wallet, instance, INT64_MAX);
-    if (row.is_none()) return;
-    const auto [event_id, wallet_address, instance_id, sequence, code] =
-        columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
-                      "quarantine_code"_n});
-    wallet = to_text(wallet_address);
-    instance = to_text(instance_id);
-    sql.execute(insert_block, wallet, instance, to_int(sequence), to_text(event_id), to_text(code),
-                manifest_version, now);
-  }
+// Its wallet and its instance.
+Object lane_of(Ref proof) {
+  const Object wallet = to_text(row_value(proof, "wallet_address"_n, to_object(1)));
+  return make_tuple(wallet, to_text(row_value(proof, "instance_id"_n, to_object(2))));
+}
+
+// Each lane that has proofs without trust gets one, for the first of them.
+void block_lane(const Sql& sql, Ref lane, Ref proof, Ref manifest_version, Ref now) {
+  const Object sequence = sequence_of(proof);
+  const Object event_id = event_id_of(proof);
+  const Object code = to_text(row_value(proof, "quarantine_code"_n, to_object(4)));
+  sql.execute(insert_block, lane.item(0), lane.item(1), sequence, event_id, code, manifest_version,
+              now);
 }
 
 // Returns how many proofs are without trust.
 Function<Object(Ref, Ref, Ref)> rebuild_rejection_trust_blocks{
     "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
     [](Ref cursor, Ref dialect, Ref manifest_version) {
+  placeholder(dialect);  // refuses an unknown one before anything changes
   const Sql sql{cursor, dialect};
-  rebuild_blocks(sql, manifest_version);
-  return count_rows(sql, count_quarantined_proofs);
+  sql.execute(delete_blocks);
+  const Object proofs = sql.all(read_quarantined_proofs);
+  const Object now = utc_now();
+  const Object blocked = make_set();
+  for (const Object& proof : iterate(proofs)) {
+    const Object lane = lane_of(proof);
+    if (blocked.contains(lane)) continue;
+    insert(blocked, lane);
+    block_lane(sql, lane, proof, manifest_version, now);
+  }
+  return to_object(proofs.size());
 }};
+
+// The same from lane to lane: thousands of proofs may have lost their trust with one key, and each
+// attestation asks again.
+void rebuild_blocks_quickly(const Sql& sql, Ref manifest_version) {
+  sql.execute(delete_blocks);
+  const Object now = utc_now();
+  Object lane = make_tuple("", "");
+  for (;;) {
+    const Object proof = sql.one(find_next_quarantined_lane, lane.item(0), lane.item(1), INT64_MAX);
+    if (proof.is_none()) return;
+    lane = lane_of(proof);
+    block_lane(sql, lane, proof, manifest_version, now);
+  }
+}
 
 // An event that was captured again after its compaction may have been rejected twice; the
 // attestation says which of the two it speaks of.
@@ -127,7 +149,7 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   sql.execute(replace_proof, bytes, sha256_hex(bytes), latest, utc_now(), event_id,
               sequence_of(row));
   if (rebuild_rejection_trust_blocks.own())
-    rebuild_blocks(sql, latest);  // without counting, which takes the longer the more there are
+    rebuild_blocks_quickly(sql, latest);
   else
     rebuild_rejection_trust_blocks(cursor, dialect, latest);
   if (sql.one(find_block, binding.item("wallet_address"_n), binding.item("instance_id"_n))
@@ -149,6 +171,7 @@ Object judge_proofs(Ref rows, Ref view) {
 }
 
 Object reconcile(Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) {
+  placeholder(dialect);  // refuses an unknown one before anything is read
   const Sql sql{cursor, dialect};
   const Object rows = read_proofs(sql);
   const Object view = trust_view(cursor, dialect);

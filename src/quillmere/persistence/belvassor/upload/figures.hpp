@@ -1,26 +1,21 @@
-// Sums over the outbox and the attempts that more than one report gives.
+// What more than one report reads of the outbox and the attempts.
 #pragma once
 
 #include "sql.hpp"
 
 namespace belvassor {
 
-enum class HealthEvents { counted, left_out };  // those that tell of the uploader itself
+// Whom a summary of the outbox is for. A health fact leaves out the events that tell of the
+// uploader itself; the uploader's state has no place for the oldest event.
+enum class SummaryFor { health_fact, local_status, uploader_state };
 
-struct OutboxFigures {
-  Object rows;
-  Object bytes;
-  Object oldest;  // as it was observed; None when there is none
-  Object quarantined;
-};
+// pending_rows, pending_bytes, oldest_pending_at_utc and quarantine_count, in this order.
+Object read_outbox_summary(const Sql& sql, SummaryFor reader);
 
-OutboxFigures read_outbox_figures(const Sql& sql, HealthEvents health_events);
-Object last_attempted_sequence(const Sql& sql);  // of any lane, or None
-Object count_attempts(const Sql& sql);           // state → number, in the order of the states
+extern const Statement find_last_attempted;  // last_attempted_sequence, of any lane
 
-// The lanes that have been compacted: wallet_address, instance_id, and confirmed_sequence, which
-// goes no further than to the first rejection that is not trusted. Then, as they are stored,
-// historical_compacted_sequence and trust_blocked_at_sequence.
-Object read_confirmed_lanes(const Sql& sql);
+inline constexpr char count_attempt_states[] =
+    "SELECT state, COUNT(*) AS state_count FROM contributor_upload_attempts GROUP BY state";
+Object attempts_by_state(Ref rows);  // state → number
 
 }  // namespace belvassor

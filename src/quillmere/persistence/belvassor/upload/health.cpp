@@ -20,14 +20,16 @@ double age_in_seconds(Ref now, Ref oldest) {
   return std::max(0.0, to_double(age.call("total_seconds"_n)));
 }
 
-Object last_acknowledged_sequence(const Sql& sql) {
-  Object last = None;
-  for (const Object& lane : iterate(read_confirmed_lanes(sql))) {
-    const Object confirmed = row_value(lane, "confirmed_sequence"_n, to_object(2));
-    if (last.is_none() || confirmed.greater(last)) last = confirmed;
-  }
-  return last;
-}
+// Of the lane that is furthest; each goes no further than to its first rejection without trust.
+const Statement find_last_acknowledged{
+    "SELECT MAX(CASE WHEN blocks.earliest_quarantined_sequence IS NULL "
+    "THEN watermarks.confirmed_sequence "
+    "WHEN watermarks.confirmed_sequence < blocks.earliest_quarantined_sequence - 1 "
+    "THEN watermarks.confirmed_sequence ELSE blocks.earliest_quarantined_sequence - 1 END) "
+    "AS last_acknowledged_sequence FROM contributor_compaction_watermarks AS watermarks "
+    "LEFT JOIN contributor_rejection_trust_blocks AS blocks "
+    "ON blocks.wallet_address = watermarks.wallet_address "
+    "AND blocks.instance_id = watermarks.instance_id"};
 
 const char* retry_state(Ref attempts, bool pending) {
   const auto any = [attempts](Ref state) { return attempts.item_or(state, None).truth(); };
@@ -45,24 +47,31 @@ Function<Object(Ref, Ref, bool, Ref, Ref)> uploader_health_snapshot{
   require_repository(repository);
   const Object now = canonical_utc(now_utc, "now_utc"_n);
   const Object success = optional_utc(last_success_at_utc, "last_success_at_utc"_n);
-  return in_read(
-      repository,
-      "uploader_health_snapshot.<locals>.operation(cursor: Any, dialect: str) -> dict[str, Any]",
-      now, paused, success, last_error_class,
-      [](Ref now, bool paused, Ref success, Ref error_class, Ref cursor, Ref dialect) {
+  const auto [outbox, attempted, acknowledged, states] =
+      unpacked<4>(in_read(repository,
+                          "uploader_health_snapshot.<locals>.operation(cursor: Any, _dialect: str) "
+                          "-> tuple[Any, Any, Any, list[Any]]",
+                          [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
-    const OutboxFigures outbox = read_outbox_figures(sql, HealthEvents::left_out);
-    const Object attempted = last_attempted_sequence(sql);
-    const Object acknowledged = last_acknowledged_sequence(sql);
-    const Object attempts = count_attempts(sql);
-    return make_dict("outbox_row_count"_k = outbox.rows, "outbox_byte_count"_k = outbox.bytes,
-                     "oldest_pending_age_seconds"_k = age_in_seconds(now, outbox.oldest),
-                     "last_attempted_sequence"_k = attempted,
-                     "last_acknowledged_sequence"_k = acknowledged,
-                     "retry_state"_k = retry_state(attempts, outbox.rows.truth()),
-                     "quarantine_count"_k = outbox.quarantined, "paused"_k = paused,
-                     "last_success_at_utc"_k = success, "last_error_class"_k = error_class);
-  });
+    const Object outbox = read_outbox_summary(sql, SummaryFor::health_fact);
+    const Object attempted = sql.one(find_last_attempted);
+    const Object acknowledged = sql.one(find_last_acknowledged);
+    return make_tuple(outbox, attempted, acknowledged, sql.all(Query{count_attempt_states}));
+  }));
+  const auto [pending_rows, pending_bytes, oldest, quarantined] = columns(
+      outbox,
+      {"pending_rows"_n, "pending_bytes"_n, "oldest_pending_at_utc"_n, "quarantine_count"_n});
+  const Object rows = to_int(pending_rows);
+  const double age = age_in_seconds(now, oldest);
+  const char* const retries = retry_state(attempts_by_state(states), rows.truth());
+  return make_dict(
+      "outbox_row_count"_k = rows, "outbox_byte_count"_k = to_int(pending_bytes),
+      "oldest_pending_age_seconds"_k = age,
+      "last_attempted_sequence"_k = row_value(attempted, "last_attempted_sequence"_n, to_object(0)),
+      "last_acknowledged_sequence"_k =
+          row_value(acknowledged, "last_acknowledged_sequence"_n, to_object(0)),
+      "retry_state"_k = retries, "quarantine_count"_k = to_int(quarantined), "paused"_k = paused,
+      "last_success_at_utc"_k = success, "last_error_class"_k = last_error_class);
 }};
 
 }  // namespace

@@ -53,11 +53,14 @@ const Statement store_state{
     "quarantine_count = excluded.quarantine_count, updated_at_utc = excluded.updated_at_utc"};
 
 Progress read_progress(const Sql& sql) {
-  const OutboxFigures outbox = read_outbox_figures(sql, HealthEvents::counted);
-  const Object attempted = last_attempted_sequence(sql);
-  const Object row = sql.one(find_last_confirmed);
-  return {outbox.rows, outbox.bytes, outbox.quarantined, attempted,
-          row_value(row, "last_acknowledged_sequence"_n, to_object(0))};
+  const Object outbox = read_outbox_summary(sql, SummaryFor::uploader_state);
+  const Object attempted = sql.one(find_last_attempted);
+  const Object confirmed = sql.one(find_last_confirmed);
+  const auto [rows, bytes, quarantined] =
+      columns(outbox, {"pending_rows"_n, "pending_bytes"_n, "quarantine_count"_n});
+  return {to_int(rows), to_int(bytes), to_int(quarantined),
+          row_value(attempted, "last_attempted_sequence"_n, to_object(0)),
+          row_value(confirmed, "last_acknowledged_sequence"_n, to_object(0))};
 }
 
 Progress progress_of(Ref health) {
