@@ -14,36 +14,35 @@ namespace {
 
 // --- the watchdog's own process ---------------------------------------------------------
 
-void watch(Ref worker, double budget) {
+// Ends a process that was forked meanwhile, however that leaves the scope: it would go on with the
+// worker's next job. A caller's own `fork` may have made none.
+class EndOfCopies {
+ public:
+  ~EndOfCopies() {
+    if (is_copy()) _exit(0);
+  }
+  bool is_copy() const { return getpid() != owner_; }
+  bool is_orphan() const { return is_copy() && getppid() != owner_; }
+
+ private:
+  const pid_t owner_ = getpid();
+};
+
+void watch(Ref worker, double budget, const EndOfCopies& maker) {
   const Object os = bound("os"_n);
   set_parent_death_signal(bound("_SIGKILL"_n));
   // A worker that ended before this point sends nothing: without this look the watchdog would
   // sleep out the whole budget, and hold open whatever it inherited.
-  if (!os.call("getppid"_n).equals(worker)) return;
+  if (maker.is_orphan()) return;
   sleep_for(budget);
 
   const Object kill = bound("_SIGKILL"_n);
   if (!attempt({PyExc_ProcessLookupError}, [&] { return os.call("kill"_n, worker, 0); })) return;
   const auto group = attempt({PyExc_OSError}, [&] { return os.call("getpgid"_n, worker); });
   if (group && group->equals(worker))
-    os.call("killpg"_n, *group, kill);
+    attempt({PyExc_ProcessLookupError}, [&] { return os.call("killpg"_n, *group, kill); });
   else
     os.call("kill"_n, worker, kill);
-}
-
-// Makes the watchdog's process and returns its id. Nothing may leave this function in the new
-// process: it would go on with the worker's next job.
-Object make_process(Ref worker, double budget) {
-  const Object pid = bound("os"_n).call("fork"_n);
-  if (pid.truth()) return to_int(pid);
-  try {
-    watch(worker, budget);
-  } catch (const Error&) {
-    PyErr_Clear();
-  } catch (const std::exception&) {
-  }
-  attempt({PyExc_BaseException}, [] { return bound("os"_n).call("_exit"_n, 0); });
-  _exit(0);
 }
 
 // --- ending it from the worker ----------------------------------------------------------
@@ -105,15 +104,21 @@ Function<Object(Ref)> start_worker_watchdog{
     "_start_worker_watchdog(timeout_seconds: float) -> int | None", [](Ref timeout) -> Object {
   const auto budget = usable_budget(timeout);
   if (!budget) return None;
-  const Object worker = bound("os"_n).call("getpid"_n);
+  const Object os = bound("os"_n);
+  const Object worker = os.call("getpid"_n);
+  const EndOfCopies maker;
+  Object pid;
   try {
-    return make_process(worker, *budget);
+    pid = os.call("fork"_n);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_OSError)) error.rethrow();
     warn("Could not start process-evaluation watchdog: %s", error.value());
     return None;
   }
+  if (pid.truth()) return to_int(pid);
+  run_both([&] { watch(worker, *budget, maker); }, [&] { os.call("_exit"_n, 0); });
+  return None;
 }};
 
 Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: int | None) -> None",
