@@ -17,19 +17,31 @@ std::uint64_t big_endian(const char* bytes, int count) {
 
 }  // namespace
 
-Answers::Answers(Ref queue) : queue_(queue) {
-  if (queue.isinstance(import_from("multiprocessing.queues", "SimpleQueue")))
-    writer_ = queue.attr("_writer"_n);
+namespace {
+
+Method<Object(Ref, Ref)> put_nowait{
+    "_AnswerQueue.put_nowait(self, message)",
+    [](Ref self, Ref message) { return self.call("put"_n, message); }};
+
+Method<void(Ref)> join_thread{"_AnswerQueue.join_thread(self)", [](Ref) {}};
+
+}  // namespace
+
+Object make_answer_queue_class() {
+  return ClassBody{"_AnswerQueue"}.methods(put_nowait, join_thread).make({bound("SimpleQueue"_n)});
 }
 
-Object Answers::prepare(Ref message) const {
-  if (writer_) return pickled(message);
-  queue_.call("put"_n, message);
-  return {};
+Answers::Answers(Ref queue) : queue_(queue) {
+  if (queue.isinstance(bound("SimpleQueue"_n))) writer_ = queue.attr("_writer"_n);
 }
+
+Object Answers::prepare(Ref message) const { return writer_ ? pickled(message) : Object{message}; }
 
 void Answers::send(Ref prepared) const {
-  if (!prepared) return;
+  if (!writer_) {
+    queue_.call("put"_n, prepared);
+    return;
+  }
   const Locked writing{queue_.attr("_wlock"_n)};  // a caller's queue may have other writers
   writer_.call("send_bytes"_n, prepared);
 }

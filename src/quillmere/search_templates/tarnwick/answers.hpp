@@ -11,16 +11,21 @@ namespace tarnwick {
 
 using namespace host;
 
+// The class of such queues. A caller's own worker may take one for a queue of the other kind, which
+// has a thread.
+Object make_answer_queue_class();
+
 // A worker's end.
 class Answers {
  public:
   explicit Answers(Ref queue);
 
-  // What `send` has to write for a message. One that cannot be pickled fails here, where it can
-  // still be replaced. A queue of another kind takes the message at once and leaves nothing.
+  // What `send` needs for a message. One that cannot be pickled fails here, where it can still be
+  // replaced; a queue of another kind gets the message as it is.
   Object prepare(Ref message) const;
   // The message is on its way when this returns, and no later death of the worker stops it.
   void send(Ref prepared) const;
+  bool are_sent_here() const { return static_cast<bool>(writer_); }  // not by a queue's thread
 
  private:
   Object queue_;

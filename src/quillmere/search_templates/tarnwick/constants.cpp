@@ -13,6 +13,7 @@ void bind_imports(Module& module) {
   module.imports_from("dataclasses", "field");
   module.imports_from("multiprocessing.connection", "wait", "_wait_for_process_sentinels");
   module.imports_from("multiprocessing.popen_fork", "Popen");
+  module.imports_from("multiprocessing.queues", "SimpleQueue");
   for (const char* name : {"Any", "Callable", "Iterable"}) module.imports_from("typing", name);
 
   for (const char* name : {"DEFAULT_WORKER_MEMORY_LIMIT_BYTES",

@@ -42,8 +42,8 @@ void move_all(std::int64_t size, Move move) {
 
 }  // namespace
 
-Jobs::Jobs(Ref ctx, std::size_t places)
-    : places_(places), contents_(nameless_file()), waiting_(ctx.call("Semaphore"_n, 0)) {}
+Jobs::Jobs(std::size_t places)
+    : places_(places), contents_(nameless_file()), waiting_(closed_semaphore()) {}
 
 std::size_t Jobs::free_place() const {
   std::size_t place = 0;
@@ -116,9 +116,10 @@ Object Jobs::take_first(std::int64_t worker) {
   }
 }
 
-Object Jobs::take(std::int64_t worker) {
+Object Jobs::take(std::int64_t worker, Ref block, Ref timeout) {
   for (;;) {
-    waiting_.call("acquire"_n);
+    if (!waiting_.call("acquire"_n, block, timeout).truth())
+      raise_object(bound("queue"_n).call("Empty"_n));
     if (stopped_.all().front()) return None;
     if (const Object job = take_first(worker)) return job;
   }
@@ -135,12 +136,12 @@ void Jobs::stop(std::size_t workers) {
 }
 
 Object Jobs::queue_for(std::int64_t worker, Ref gate) {
-  const auto get = [](Jobs* jobs, std::int64_t worker, Ref gate) {
+  const auto get = [](Jobs* jobs, std::int64_t worker, Ref gate, Ref block, Ref timeout) {
     { const Locked passing{gate}; }
-    return jobs->take(worker);
+    return jobs->take(worker, block, timeout);
   };
   return import_from("types", "SimpleNamespace")(
-      "get"_k = make_closure("get()", this, worker, gate, get),
+      "get"_k = make_closure("get(block=True, timeout=None)", this, worker, gate, get),
       "empty"_k = make_closure("empty()", this, [](Jobs* jobs) { return jobs->empty(); }));
 }
 

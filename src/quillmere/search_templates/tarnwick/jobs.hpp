@@ -20,7 +20,7 @@ class Jobs {
   static constexpr std::int64_t nobody = 0;    // there is none, or it was withdrawn
   static constexpr std::int64_t waiting = -1;  // it waits for a worker
 
-  Jobs(Ref ctx, std::size_t places);
+  explicit Jobs(std::size_t places);
 
   // --- for the batch
 
@@ -52,7 +52,7 @@ class Jobs {
     std::int64_t room = 0;
   };
 
-  Object take(std::int64_t worker);
+  Object take(std::int64_t worker, Ref block, Ref timeout);
   Object take_first(std::int64_t worker);
   Object read(const Place& place) const;
   bool empty() const;

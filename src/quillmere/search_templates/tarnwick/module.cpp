@@ -1,6 +1,7 @@
 // Evaluates batches of candidate graphs in worker processes that it owns: each bounded in time and
 // memory, and proven gone when its batch ends.
 
+#include "answers.hpp"
 #include "batch/deadlines.hpp"
 #include "batch/evaluate_batch.hpp"
 #include "batch/inline_batch.hpp"
@@ -47,6 +48,7 @@ HOST_MODULE(tarnwick, "Runs batches of candidates in worker processes.") {
   module.set(spawned_anchor.name(), make_anchor_class());
 
   module.set("_WorkerLauncher", make_worker_launcher_class());
+  module.set("_AnswerQueue", make_answer_queue_class());
 
   module.set("_DEGRADED_SENTINEL_WARNED", false);
   module.set("_WINDOWS_INLINE_WARNED", false);

@@ -18,6 +18,10 @@ bool unreplaced(Ref module, std::initializer_list<const char*> functions) {
   return true;
 }
 
+Object own_context() { return import_from("multiprocessing.context", "ForkContext")(); }
+
+Object closed_semaphore() { return own_context().call("Semaphore"_n, 0); }
+
 namespace {
 
 Object pickler() { return import_from("multiprocessing.reduction", "ForkingPickler"); }

@@ -30,6 +30,11 @@ void warn(const char* format, const A&... arguments) {
 // does their work by system calls of its own may do so only then.
 bool unreplaced(Ref module, std::initializer_list<const char*> functions);
 
+// The host's own context for forked processes, whatever context a caller makes them with, and a
+// semaphore of it that lets nobody through yet.
+Object own_context();
+Object closed_semaphore();
+
 // A message as it crosses between processes, and back.
 Object pickled(Ref message);
 Object unpickled(Ref message);

@@ -67,10 +67,12 @@ Object make_process_evaluation_error() {
 }
 
 Object evaluation_error(const EvaluationFailure& failure) {
-  return bound("ProcessEvaluationError"_n)(
-      "terminal_reason"_k = failure.terminal_reason, "failure_count"_k = failure.failure_count,
-      "candidate_index"_k = failure.candidate_index, "detail"_k = failure.detail,
-      "terminal_errors"_k = failure.terminal_errors);
+  const auto make = [&](const auto&... more) {
+    return bound("ProcessEvaluationError"_n)(
+        "terminal_reason"_k = failure.terminal_reason, "failure_count"_k = failure.failure_count,
+        "candidate_index"_k = failure.candidate_index, "detail"_k = failure.detail, more...);
+  };
+  return failure.terminal_errors ? make("terminal_errors"_k = failure.terminal_errors) : make();
 }
 
 void raise_evaluation_error(const EvaluationFailure& failure) {

@@ -21,7 +21,7 @@ struct EvaluationFailure {
   Object failure_count;
   Object candidate_index;  // None when no candidate is to blame
   Object detail;
-  Object terminal_errors = None;  // the failures that this one stands for
+  Object terminal_errors{};  // the failures that this one stands for, if any
 };
 
 Object evaluation_error(const EvaluationFailure& failure);

@@ -66,7 +66,7 @@ struct Batch {
   const Object config;
   const Object simulate;
   const long long worker_count;
-  const long long worker_memory_limit_bytes;
+  const Object worker_memory_limit_bytes;
   const long long retry_limit;
   const double result_timeout_seconds;  // the budget of one attempt
   const bool drain_terminal_timeouts;
@@ -77,7 +77,7 @@ struct Batch {
   std::vector<Candidate> candidates;
   std::set<long long> pending{};  // the positions that are not finished
   long long dispatch_cursor = 0;  // the first position that was never dispatched
-  Jobs jobs{ctx, static_cast<std::size_t>(max_in_flight)};
+  Jobs jobs{static_cast<std::size_t>(max_in_flight)};
 
   std::deque<Worker> workers{};  // every worker of the batch, in the order made
   long long init_failures = 0;

@@ -1,5 +1,7 @@
 #include "batch/callbacks.hpp"
 
+#include "records.hpp"
+
 namespace tarnwick {
 
 bool is_stop_requested(Ref config) {
@@ -7,6 +9,13 @@ bool is_stop_requested(Ref config) {
   bool answer = false;
   if (is_callable(stop_requested)) interruptible([&] { answer = stop_requested().truth(); });
   return answer;
+}
+
+Object evaluation_result(const Attempt& attempt, Ref payload, double elapsed) {
+  return process_evaluation_result("candidate_index"_k = attempt.candidate_index,
+                                   "payload"_k = payload, "elapsed_simulation_seconds"_k = elapsed,
+                                   "worker_pid"_k = attempt.worker_pid,
+                                   "attempt"_k = attempt.number);
 }
 
 void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate) {

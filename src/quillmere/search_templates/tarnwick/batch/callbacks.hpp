@@ -25,6 +25,8 @@ struct Attempt {
   Object candidate;   // the caller's own record
 };
 
+Object evaluation_result(const Attempt& attempt, Ref payload, double elapsed);
+
 // Before the attempt's job is sent.
 void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate);
 

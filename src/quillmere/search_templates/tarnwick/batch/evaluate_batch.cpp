@@ -99,18 +99,17 @@ class HoldsUpProcess {
 // --- its beginning ----------------------------------------------------------------------
 
 // The ceiling that the configuration sets, if it can be enforced here.
-long long memory_limit_of(Ref config, std::size_t candidate_count) {
-  const long long limit = setting("worker_memory_limit_bytes must be an integer", [&] {
-    return saturated(to_int(config.attr("worker_memory_limit_bytes"_n)));
-  });
-  if (limit < 1) raise(PyExc_ValueError, "worker_memory_limit_bytes must be >= 1");
+Object memory_limit_of(Ref config, std::size_t candidate_count) {
+  const Object limit = setting("worker_memory_limit_bytes must be an integer",
+                               [&] { return to_int(config.attr("worker_memory_limit_bytes"_n)); });
+  if (limit.less(to_object(1))) raise(PyExc_ValueError, "worker_memory_limit_bytes must be >= 1");
   if (bound("process_rss_bytes"_n)(bound("os"_n).call("getpid"_n)).is_none())
     raise_evaluation_error(
         {.terminal_reason = bound("TERMINAL_MEMORY_BUDGET_EXCEEDED"_n),
          .failure_count = to_object(candidate_count),
          .candidate_index = None,
          .detail = text("cannot read process resident memory on this platform, so the ",
-                        format_gib(to_object(limit)), " per-worker limit cannot be enforced")});
+                        format_gib(limit), " per-worker limit cannot be enforced")});
   return limit;
 }
 
@@ -123,19 +122,20 @@ Object evaluate(Ref candidates, Ref simulate, Ref given_config) {
   // From here on, signals are handled in the caller's callbacks and between the steps of the batch.
   std::optional<Uninterrupted> steps{std::in_place};
   const Object workers = resolve_process_worker_count_details(
-      config.attr("n_jobs"_n), to_object(candidate_list.size()), None);
+      "requested"_k = config.attr("n_jobs"_n), "candidate_count"_k = candidate_list.size());
   log_worker_count_reduction(
-      bound("logger"_n), workers, "process evaluation"_n, None,
-      "this limits only child process-evaluation workers for the current candidate batch; "
-      "public search n_jobs is preserved separately"_n);
+      bound("logger"_n), workers, "scope"_k = "process evaluation",
+      "detail"_k =
+          "this limits only child process-evaluation workers for the current candidate batch; "
+          "public search n_jobs is preserved separately");
   const auto worker_count = from_object<long long>(workers.attr("resolved"_n));
 
-  const long long memory_limit = memory_limit_of(config, candidate_list.size());
+  const Object memory_limit = memory_limit_of(config, candidate_list.size());
   bound("logger"_n)
       .call("info"_n,
             "process evaluation admitting workers: workers=%d candidates=%d worker_memory_limit=%s "
             "(enforced per worker, not an admission cap)",
-            worker_count, candidate_list.size(), format_gib(to_object(memory_limit)));
+            worker_count, candidate_list.size(), format_gib(memory_limit));
   const long long retry_limit = setting("max_retries must be an integer", [&] {
     return saturated(to_int(config.attr("max_retries"_n)));
   });

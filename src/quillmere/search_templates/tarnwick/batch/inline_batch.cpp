@@ -82,7 +82,7 @@ class InlineBatch {
     const double elapsed = monotonic() - started;
     if (elapsed > budget_) {
       const Object detail = format_candidate_timeout_detail(
-          to_object(budget_), "inline_windows_completion"_n, false, None);
+          "timeout_seconds"_k = budget_, "exit_context"_k = "inline_windows_completion");
       const Object reason = bound("TERMINAL_WORKER_TIMEOUT"_n);
       const bool retrying = attempt.number < retry_limit_;
       send("error", attempt, "elapsed_simulation_seconds"_k = elapsed, "error"_k = detail,
@@ -91,8 +91,7 @@ class InlineBatch {
       return retrying;
     }
 
-    const Object result = process_evaluation_result(attempt.candidate_index, payload, elapsed,
-                                                    worker_pid_, attempt.number);
+    const Object result = evaluation_result(attempt, payload, elapsed);
     append(results_, result);
     call_back(config_, "completed_result_callback"_n, result);
     --pending_count_;

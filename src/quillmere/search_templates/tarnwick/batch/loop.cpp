@@ -21,10 +21,16 @@ struct Heard {
   Object message;  // still pickled
 };
 
+// What an object has by itself: one that answers to every name is not asked.
+Object own_attr(Ref object, Ref name) {
+  const auto read = [&] { return Object::take(PyObject_GenericGetAttr(object.get(), name.get())); };
+  return attempt({PyExc_AttributeError}, read).value_or(None);
+}
+
 // Where a caller whose poll callback has something to read is told so; -1 for any other.
 int callers_reading_end(Ref config) {
-  const Object owner = config.attr("parent_poll_callback"_n).attr_or("__self__"_n, None);
-  const Object end = owner.attr_or(search_run::wake_reader(), None);
+  const Object owner = own_attr(config.attr("parent_poll_callback"_n), "__self__"_n);
+  const Object end = own_attr(owner, search_run::wake_reader());
   return end.is_none() ? -1 : from_object<int>(end.call("fileno"_n));
 }
 

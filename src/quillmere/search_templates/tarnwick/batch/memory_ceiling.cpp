@@ -10,20 +10,21 @@
 
 namespace tarnwick {
 
-Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail{
+Function<Object(Ref, Ref, Ref, Ref)> format_worker_memory_breach_detail{
     "_format_worker_memory_breach_detail(*, worker_pid: int, candidate_index: int | None, "
     "resident_bytes: int, limit_bytes: int) -> str",
-    [](Ref worker_pid, Ref candidate_index, long long resident_bytes, long long limit_bytes) {
-  const auto gib = [](long long bytes) { return format_gib(to_object(bytes)); };
+    [](Ref worker_pid, Ref candidate_index, Ref resident_bytes, Ref limit_bytes) {
+  const Object excess = Object::take(PyNumber_Subtract(resident_bytes.get(), limit_bytes.get()));
+  const Object none = to_object(0);
   return text("worker memory limit exceeded: worker_pid=", worker_pid,
-              "; candidate_index=", candidate_index, "; resident=", gib(resident_bytes),
-              "; limit=", gib(limit_bytes),
-              "; over_by=", gib(std::max(0LL, resident_bytes - limit_bytes)));
+              "; candidate_index=", candidate_index, "; resident=", format_gib(resident_bytes),
+              "; limit=", format_gib(limit_bytes),
+              "; over_by=", format_gib(excess.less(none) ? none : excess));
 }};
 
 namespace {
 
-[[noreturn]] void handle_memory_breach(Batch& batch, Worker& worker, long long resident) {
+[[noreturn]] void handle_memory_breach(Batch& batch, Worker& worker, Ref resident) {
   const long long position = worker.run->position;
   const Candidate& candidate = batch.candidates[position];
   const Object pid = worker.process.attr("pid"_n);
@@ -52,8 +53,8 @@ void enforce_worker_memory_limit(Batch& batch) {
   for (Worker& worker : batch.workers) {
     if (!worker.run) continue;
     const Object resident = bound("process_rss_bytes"_n)(worker.process.attr("pid"_n));
-    if (!resident.is_none() && to_integer(resident) > batch.worker_memory_limit_bytes)
-      handle_memory_breach(batch, worker, to_integer(resident));
+    if (!resident.is_none() && batch.worker_memory_limit_bytes.less(resident))
+      handle_memory_breach(batch, worker, to_int(resident));
   }
   // Reading takes longer than handling an answer does. It gets a tenth of the time, and after a
   // whole wait without an answer it is always due.

@@ -11,7 +11,7 @@ using namespace host;
 struct Batch;
 
 // (*, worker_pid, candidate_index, resident_bytes, limit_bytes)
-extern Function<Object(Ref, Ref, long long, long long)> format_worker_memory_breach_detail;
+extern Function<Object(Ref, Ref, Ref, Ref)> format_worker_memory_breach_detail;
 
 void enforce_worker_memory_limit(Batch& batch);
 

@@ -13,33 +13,25 @@ namespace tarnwick {
 
 namespace {
 
-// status, position, attempt, candidate index, worker pid, elapsed seconds, payload
-using Message = std::tuple<std::string, long long, long long, Object, long long, double, Object>;
-
 // A result may cross to this process and still not be readable here. That is its candidate's
-// failure, like one that the worker reports. Nothing, when nobody waits for that candidate.
-std::optional<Message> read(const Batch& batch, const Worker& worker, Ref message) {
+// failure, like one that the worker reports. Null, when nobody waits for that candidate.
+Object read(const Batch& batch, const Worker& worker, Ref message) {
   try {
-    return from_object<Message>(unpickled(message));
+    return unpickled(message);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_Exception)) error.rethrow();
-    if (!worker.run) return std::nullopt;
+    if (!worker.run) return {};
     const auto& [position, attempt, deadline] = *worker.run;
     const double left = std::max(0.0, deadline - monotonic());
-    return Message{"error",
-                   position,
-                   attempt,
-                   batch.candidates[position].index(),
-                   from_object<long long>(worker.process.attr("pid"_n)),
-                   batch.result_timeout_seconds - left,
-                   redact_child_exception_detail(error.value())};
+    return make_tuple("error", position, attempt, batch.candidates[position].index(),
+                      worker.process.attr("pid"_n), batch.result_timeout_seconds - left,
+                      redact_child_exception_detail(error.value()));
   }
 }
 
 void handle_success(Batch& batch, const Attempt& attempt, double elapsed, Ref payload) {
-  const Object result = process_evaluation_result(attempt.candidate_index, payload, elapsed,
-                                                  attempt.worker_pid, attempt.number);
+  const Object result = evaluation_result(attempt, payload, elapsed);
   batch.candidates[attempt.position].result = result;
   call_back(batch.config, "completed_result_callback"_n, result);
   finish_candidate(batch, attempt.position);
@@ -82,25 +74,28 @@ void handle_failure(Batch& batch, const Attempt& attempt, double elapsed, Ref pa
 }  // namespace
 
 void handle_message(Batch& batch, Worker& worker, Ref message) {
-  const auto said = read(batch, worker, message);
+  const Object said = read(batch, worker, message);
   if (!said) return;
-  const auto& [status, position, number, candidate_index, worker_pid, elapsed, payload] = *said;
-  if (status == "priority_failed") fail_on_priority(batch, payload);
+  const auto [status, place, tried, candidate_index, pid, time, payload] = unpacked<7>(said);
+  if (status.equals("priority_failed"_n)) fail_on_priority(batch, payload);
+  const long long position = to_integer(to_int(place));
+  const long long number = to_integer(to_int(tried));
   // After a stop, nothing is pending.
   if (!batch.pending.contains(position) || number < batch.candidates[position].attempt) return;
 
-  const Attempt attempt{position, number, candidate_index, to_object(worker_pid),
+  const Attempt attempt{position, number, candidate_index, to_int(pid),
                         batch.candidates[position].given};
   if (!worker.run) {
     worker.run = {position, number, monotonic() + batch.result_timeout_seconds};
     emit_progress(batch, "started", attempt);
   }
-  if (status == "started") return;
+  if (status.equals("started"_n)) return;
 
+  const double elapsed = to_double(time);
   worker.run.reset();
   if (elapsed > batch.result_timeout_seconds)
     charge_timeout(batch, {.position = position, .worker_pid = attempt.worker_pid});
-  else if (status == "ok")
+  else if (status.equals("ok"_n))
     handle_success(batch, attempt, elapsed, payload);
   else
     handle_failure(batch, attempt, elapsed, payload);

@@ -9,8 +9,8 @@ namespace tarnwick {
 
 Worker& make_worker(Batch& batch) {
   const long long number = std::ssize(batch.workers) + 1;
-  const Object gate = batch.ctx.call("Semaphore"_n, 0);
-  const Object queue = batch.ctx.call("SimpleQueue"_n);
+  const Object gate = closed_semaphore();
+  const Object queue = bound("_AnswerQueue"_n)("ctx"_k = own_context());
   const Object process = batch.ctx.call(
       "Process"_n, "name"_k = text("quillmere-process-eval-", number - 1),
       "target"_k = bound("_worker_entry"_n),
@@ -58,7 +58,8 @@ void start_workers(Batch& batch, std::vector<Worker*> workers) {
         handle_failed_start(batch, worker, errors[i]);
         replacements.push_back(&make_worker(batch));
       } else {
-        worker.end = from_object<int>(worker.process.attr("sentinel"_n));
+        // Without one, its end is seen at the next look.
+        worker.end = from_object<int>(worker.process.attr_or("sentinel"_n, to_object(-1)));
         worker.heard_at = monotonic();
         worker.gate.call("release"_n);  // its group is secured
       }

@@ -20,12 +20,10 @@ struct Job {
   double started;
 
   explicit Job(Ref message) {
-    const Object fields = to_tuple(message);
-    if (const Py_ssize_t count = fields.size(); count != 3)
-      raise(PyExc_ValueError, "a job consists of 3 values, not of ", count);
-    position = fields.item(0);
-    attempt = fields.item(1);
-    candidate = child_candidate_from_payload(fields.item(2));
+    const auto [place, number, payload] = unpacked<3>(message);
+    position = place;
+    attempt = number;
+    candidate = child_candidate_from_payload(payload);
     started = monotonic();
   }
 
@@ -70,11 +68,16 @@ Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
   }
 }
 
-Object evaluate_in_time(const Job& job, Ref simulate, Ref timeout, const Answers& answers) {
+// A long answer takes its time to be sent, which is not the candidate's. Another kind of queue only
+// has to take it; if it refuses, the worker ends.
+void answer_in_time(const Job& job, Ref simulate, Ref timeout, const Answers& answers) {
   const CandidateWatchdog watchdog{timeout};
   Object answer;
-  run_both([&] { answer = evaluate(job, simulate, answers); }, [&] { watchdog.stop(); });
-  return answer;
+  run_both([&] {
+    answer = evaluate(job, simulate, answers);
+    if (!answers.are_sent_here()) answers.send(std::exchange(answer, {}));
+  }, [&] { watchdog.stop(); });
+  if (answer) answers.send(answer);
 }
 
 // Whether the process now runs at the priority; if not, that is the worker's last word.
@@ -125,16 +128,16 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main{
     if (!has_priority && !take_priority(priority, job, answers)) return;
     has_priority = true;
     announce(job, start_queue, answers);
-    answers.send(evaluate_in_time(job, simulate, timeout, answers));
+    answer_in_time(job, simulate, timeout, answers);
   }
 }};
 
-Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
+Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry{
     "_worker_entry(job_queue, result_queue, simulate, timeout_seconds, started_queue, "
     "process_priority)",
     [](Ref job_queue, Ref result_queue, Ref simulate, Ref timeout, Ref start_queue, Ref priority) {
-  bound("_worker_main"_n)(job_queue, result_queue, simulate, timeout,
-                          "started_queue"_k = start_queue, "process_priority"_k = priority);
+  return bound("_worker_main"_n)(job_queue, result_queue, simulate, timeout,
+                                 "started_queue"_k = start_queue, "process_priority"_k = priority);
 }};
 
 }  // namespace tarnwick

@@ -10,7 +10,7 @@ using namespace host;
 
 // The target of a worker process: job queue, result queue, simulate, timeout in seconds, start
 // queue or None, priority.
-extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry;
+extern Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> worker_entry;
 
 extern Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> worker_main;
 
