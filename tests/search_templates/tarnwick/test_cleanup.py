@@ -131,7 +131,7 @@ def test_a_group_with_another_identity_is_never_signalled(own_worker):
     [
         ("import os; os._exit(1)", sys.executable, 60.0, "failed before readiness"),
         ("import time; time.sleep(60)", sys.executable, 0.3, "did not become ready"),
-        ("", "/nowhere/python", 60.0, "could not exec-spawn"),
+        (tarnwick._PROCESS_GROUP_ANCHOR_PROGRAM, "/nowhere/python", 60.0, "could not exec-spawn"),
     ],
     ids=["exits", "stays silent", "cannot be spawned"],
 )

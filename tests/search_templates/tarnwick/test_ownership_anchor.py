@@ -115,6 +115,11 @@ def change_program(monkeypatch):
     monkeypatch.setattr(tarnwick, "_PROCESS_GROUP_ANCHOR_PROGRAM", program)
 
 
+def start_in_another_way(monkeypatch):
+    start = subprocess.Popen
+    monkeypatch.setattr(subprocess, "Popen", lambda *command, **options: start(*command, **options))
+
+
 def forbid_programs(monkeypatch):
     monkeypatch.setattr(tarnwick, "__file__", "/proc/self/status/tarnwick.so")
 
@@ -125,9 +130,16 @@ def forbid_programs(monkeypatch):
         (lambda monkeypatch: None, NATIVE_ANCHOR),
         (choose_in_another_way, Path(sys.executable)),
         (change_program, Path(sys.executable)),
+        (start_in_another_way, Path(sys.executable)),
         (forbid_programs, Path(sys.executable)),
     ],
-    ids=["native", "chosen by a caller", "written by a caller", "nothing may run there"],
+    ids=[
+        "native",
+        "chosen by a caller",
+        "written by a caller",
+        "started by a caller",
+        "nothing may run there",
+    ],
 )
 def test_captured_worker_leads_a_group_pinned_by_its_anchor(
     worker, monkeypatch, prepare, executable

@@ -8,12 +8,15 @@
 
 namespace tarnwick {
 
+bool is_host_process(Ref process) {
+  return process.isinstance(bound("multiprocessing"_n).attr("process"_n).attr("BaseProcess"_n));
+}
+
 Function<Object(Ref)> validated_process_workers{"_validated_process_workers_for_cleanup(processes)",
                                                 [](Ref processes) {
   const Object workers = to_list(processes);
-  const Object host_process = bound("multiprocessing"_n).attr("process"_n).attr("BaseProcess"_n);
   for (const Object& worker : iterate(workers))
-    if (!is_owned_worker(worker) && !worker.isinstance(host_process))
+    if (!is_owned_worker(worker) && !is_host_process(worker))
       raise_cleanup_error(text("unsupported process cleanup target: ", process_label(worker),
                                "; expected multiprocessing.Process or an Quillmere-owned worker"));
   return workers;
@@ -31,7 +34,8 @@ Function<Object(Ref, Ref)> join_cleanly{"_join_cleanly(processes, timeout_second
   const Object workers = to_list(processes);
   const LockedWorkers locks{workers};
   const double start = monotonic();
-  wait_processes_without_reaping(workers, start + waiting_time(to_double(timeout_seconds)),
+  wait_processes_without_reaping(workers,
+                                 to_object(start + waiting_time(to_double(timeout_seconds))),
                                  "clean shutdown"_n, false);
   return terminate_and_join(workers, timeout_seconds);
 }};
@@ -40,9 +44,10 @@ Function<void(Ref, Ref)> terminate_one_for_timeout{
     "_terminate_one_for_timeout(process, timeout_seconds)\n"
     "Terminate only the worker that exceeded its candidate deadline.",
     [](Ref process, Ref timeout_seconds) {
-  const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
-  terminate_patiently(process, timeout_seconds,
-                      to_double(timeout_seconds) > to_double(least) ? timeout_seconds : Ref{least});
+  terminate_patiently(process, timeout_seconds, [&] {
+    const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
+    return least.less(timeout_seconds) ? Object{timeout_seconds} : least;
+  });
 }};
 
 Function<void(Ref)> retry_retained_worker_processes{

@@ -30,6 +30,8 @@ extern Function<void(Ref)> retry_retained_worker_processes;
 // Whether a worker has to stay in the caller's list for that.
 extern Function<bool(Ref)> should_retain_process_for_cleanup_retry;
 
+bool is_host_process(Ref process);
+
 // A list of the given workers, if each is one.
 extern Function<Object(Ref)> validated_process_workers;
 

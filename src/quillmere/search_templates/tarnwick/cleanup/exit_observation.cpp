@@ -52,10 +52,11 @@ Function<bool(Ref)> anchor_exit_unobserved{"_anchor_exit_unobserved(authority)",
   return !ended.value_or(false);
 }};
 
-Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping{
+Function<Object(Ref, Ref, Ref, bool)> wait_processes_without_reaping{
     "_wait_processes_without_reaping_for_cleanup(processes, *, deadline, phase, "
     "include_anchors=True)",
-    [](Ref processes, double deadline, Ref phase, bool include_anchors) {
+    [](Ref processes, Ref deadline, Ref phase, bool include_anchors) {
+  const auto remaining = [&] { return time_until(to_double(deadline)); };
   std::vector<Object> failures;
   std::vector<Object> without_sentinel;
   Object pending = make_set();
@@ -74,18 +75,18 @@ Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping{
   }
 
   for (const Object& process : without_sentinel)
-    tolerate([&] { process.call("join"_n, "timeout"_k = time_until(deadline)); }, [&](Ref error) {
+    tolerate([&] { process.call("join"_n, "timeout"_k = remaining()); }, [&](Ref error) {
       failures.push_back(cleanup_failure("wait for", process, phase, error));
     });
 
   while (pending.truth()) {
-    const auto wait = [&] { return wait_for_sentinels(pending, time_until(deadline)); };
+    const auto wait = [&] { return wait_for_sentinels(pending, remaining()); };
     const auto ready = tolerate(wait, [&](Ref error) {
       failures.push_back(text("failed to wait for process sentinels during ", phase, ": ", error));
     });
     if (!ready) break;
     pending.call("difference_update"_n, *ready);
-    if (!ready->truth() || monotonic() >= deadline) break;
+    if (!ready->truth() || remaining() == 0.0) break;
   }
   return to_tuple(to_object(failures));
 }};

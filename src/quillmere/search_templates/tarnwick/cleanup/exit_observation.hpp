@@ -18,7 +18,7 @@ extern Function<bool(Ref)> anchor_exit_unobserved;
 
 // Both wait for all workers within one time and return a tuple with the texts of what failed.
 // (processes, deadline, phase, include_anchors)
-extern Function<Object(Ref, double, Ref, bool)> wait_processes_without_reaping;
+extern Function<Object(Ref, Ref, Ref, bool)> wait_processes_without_reaping;
 // (processes, seconds, phase): this one collects and closes.
 extern Function<Object(Ref, Ref, Ref)> join_processes_for_cleanup;
 

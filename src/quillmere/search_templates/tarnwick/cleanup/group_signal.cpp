@@ -7,8 +7,10 @@
 
 namespace tarnwick {
 
+double proof_deadline() { return monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n); }
+
 bool is_proved_terminal(Ref leader, Ref owned_process_group) {
-  const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
+  const double deadline = proof_deadline();
   const bool ended = process_exit_observed_without_reaping(leader) == true;
   return reaped_anchor_proves_group_terminal(owned_process_group, deadline,
                                              ended ? Py_True : Py_False);

@@ -16,7 +16,8 @@ extern Function<Object(Ref, Ref, Ref)> signal_process_or_group;
 extern Function<Object(Ref, Ref)> signal_process;
 
 // Whether a group whose anchor has ended is proven gone, within the usual time and with what is
-// known of the group's leader.
+// seen of the group's leader.
 bool is_proved_terminal(Ref leader, Ref owned_process_group);
+double proof_deadline();  // of a proof that begins now
 
 }  // namespace tarnwick

@@ -77,7 +77,7 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
   Object result;
   try {
     result = terminate_patiently(self, to_object(first_cleanup_seconds),
-                                 bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+                                 [] { return bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n); });
   } catch (const Error&) {
     const Caught cleanup;
     if (!cleanup.is(bound("ProcessCleanupError"_n))) cleanup.rethrow();

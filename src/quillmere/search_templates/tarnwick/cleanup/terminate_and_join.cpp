@@ -48,11 +48,15 @@ struct Target {
   Object group_id() const { return has_group() ? group.attr("process_group_id"_n) : Object{None}; }
 };
 
+// The host's own object.
+Object inner_process(Ref process) {
+  return is_owned_worker(process) ? process.attr("_process"_n) : Object{process};
+}
+
 // Whether the host has collected the leader's exit status on its own.
 bool is_reaped(Ref process, Ref authority) {
   if (authority.attr("leader_reaped"_n).truth()) return true;
-  const Object inner = is_owned_worker(process) ? process.attr("_process"_n) : Object{process};
-  const Object launcher = inner.attr_or("_popen"_n, None);
+  const Object launcher = inner_process(process).attr_or("_popen"_n, None);
   return !launcher.attr_or("returncode"_n, None).is_none();
 }
 
@@ -132,15 +136,32 @@ class Cleanup {
   bool needs_signal(const Target& target) {
     if (target.is_closed() && !anchor_exit_unobserved(target.authority)) return false;
     if (target.seen_gone) return false;
-    if (target.has_group() && is_terminal(target)) return false;
     const std::optional<bool> ended = process_exit_observed_without_reaping(target.process);
     if (!target.has_group()) return ended == false;
+    if (is_terminal(target)) return false;
     // A group outlives its leader as long as anything else in it lives.
     if (ended == false || !target.has_anchor() || anchor_exit_unobserved(target.authority) ||
-        !is_proved_terminal(target.process, target.group))
+        !is_proved_gone(target, ended == true))
       return true;
     mark_terminal(target.group_id());
     return false;
+  }
+
+  // One look at the process table answers for all groups until they are signalled again. One that
+  // ends after the look is signalled once more: harmless.
+  bool is_proved_gone(const Target& target, bool leader_has_ended) {
+    if (!on_linux() ||
+        !all_own(reaped_anchor_proves_group_terminal, read_process_identity, parse_stat) ||
+        !unreplaced(bound("os"_n), {"scandir", "getpgid"}))
+      return reaped_anchor_proves_group_terminal(target.group, proof_deadline(),
+                                                 leader_has_ended ? Py_True : Py_False);
+    if (!gone_at_last_look_) {
+      std::set<long long> groups;
+      for (const Target& each : targets_)
+        if (each.has_group()) groups.insert(to_integer(each.group_id()));
+      gone_at_last_look_ = groups_without_live_member(groups);
+    }
+    return gone_at_last_look_->contains(to_integer(target.group_id()));
   }
 
   void send(Target& target, Ref sig) {
@@ -156,8 +177,8 @@ class Cleanup {
   void wait(const std::vector<Target*>& targets, Ref phase) {
     std::vector<Object> processes;
     for (const Target* target : targets) processes.push_back(target->process);
-    const Texts failures = from_object<Texts>(
-        wait_processes_without_reaping(to_object(processes), monotonic() + timeout_, phase, true));
+    const Texts failures = from_object<Texts>(wait_processes_without_reaping(
+        to_object(processes), "deadline"_k = monotonic() + timeout_, "phase"_k = phase));
     for (Target* target : targets) add(target->signal_failures, failures);
   }
 
@@ -172,28 +193,12 @@ class Cleanup {
   }
 
   void force() {
-    look_once_for_all();
+    gone_at_last_look_.reset();
     std::vector<Target*> survivors;
     for (Target& target : targets_)
       if (needs_signal(target)) survivors.push_back(&target);
     for (Target* target : survivors) send(*target, bound("_SIGKILL"_n));
     wait(survivors, "escalated"_n);
-  }
-
-  // Nothing is signalled between the questions who has survived, so one look at the process table
-  // answers them for all groups. One that ends after the look is signalled once more: harmless.
-  void look_once_for_all() {
-    if (!on_linux() ||
-        !all_own(reaped_anchor_proves_group_terminal, read_process_identity, parse_stat) ||
-        !unreplaced(bound("os"_n), {"scandir", "getpgid"}))
-      return;
-    std::set<long long> groups;
-    for (const Target& target : targets_)
-      if (target.has_group() && target.has_anchor() && !target.is_closed())
-        groups.insert(to_integer(target.group_id()));
-    if (groups.empty()) return;
-    for (const long long group : groups_without_live_member(groups))
-      mark_terminal(to_object(group));
   }
 
   void prove_groups() {
@@ -205,9 +210,8 @@ class Cleanup {
       all_proved = all_proved && is_terminal(target);
     }
     if (!all_proved || !all_own(terminal_owned_process_groups, ended_process_groups)) {
-      const double deadline = monotonic() + seconds("_PROCESS_GROUP_TERMINAL_PROOF_SECONDS"_n);
       for (const Object& group :
-           iterate(terminal_owned_process_groups(to_object(groups), deadline)))
+           iterate(terminal_owned_process_groups(to_object(groups), to_object(proof_deadline()))))
         mark_terminal(group);
     }
 
@@ -232,7 +236,9 @@ class Cleanup {
         join_processes_for_cleanup(to_object(processes), to_object(timeout_), "final reap"_n));
     for (Target& target : targets_) {
       add(target.exit_failures, failures);
-      if (target.has_group() && is_terminal(target)) collect_orphans(target.group_id());
+      if (target.has_group() && is_terminal(target) &&
+          is_host_process(inner_process(target.process)))
+        collect_orphans(target.group_id());
     }
   }
 
@@ -272,6 +278,7 @@ class Cleanup {
   }
 
   double timeout_;
+  std::optional<std::set<long long>> gone_at_last_look_;
   std::vector<Target> targets_;
   Object terminal_groups_ = make_set();  // ids proved to have no live member
   std::vector<Object> completed_;
@@ -296,14 +303,15 @@ Function<Object(Ref, Ref)> terminate_and_join{"_terminate_and_join(processes, ti
   return cleanup->result();
 }};
 
-Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout) {
+Object terminate_patiently(Ref process, Ref timeout,
+                           const std::function<Object()>& second_timeout) {
   try {
     return terminate_and_join(make_list(process), timeout);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
-  return terminate_and_join(make_list(process), second_timeout);
+  return terminate_and_join(make_list(process), second_timeout());
 }
 
 }  // namespace tarnwick

@@ -3,7 +3,6 @@
 #include "cleanup_records.hpp"
 
 #include <algorithm>
-#include <map>
 #include <ranges>
 
 namespace tarnwick {
@@ -23,13 +22,17 @@ std::vector<Object> distinct_authorities(Ref processes) {
 // By pid; those without one last; the object itself settles the rest.
 std::vector<Object> in_locking_order(const std::vector<Object>& authorities) {
   // Each is asked once: another thread may start one of the workers meanwhile.
-  std::map<std::tuple<bool, long long, PyObject*>, Object> ordered;
+  const Object keyed = make_list();
   for (const Object& authority : authorities) {
-    const auto pid = from_object<std::optional<long long>>(authority.attr("process_pid"_n));
-    ordered.emplace(std::tuple{!pid, pid.value_or(0), authority.get()}, authority);
+    const Object pid = authority.attr("process_pid"_n);
+    const auto address = reinterpret_cast<std::uintptr_t>(authority.get());
+    append(keyed,
+           make_tuple(pid.is_none(), pid.is_none() ? to_object(0) : pid, address, authority));
   }
-  const auto values = std::views::values(ordered);
-  return {values.begin(), values.end()};
+  keyed.call("sort"_n);
+  std::vector<Object> ordered;
+  for (const Object& key : iterate(keyed)) ordered.push_back(key.item(3));
+  return ordered;
 }
 
 // Takes the locks when its first item is asked for, and lets go of them when it ends in any way,

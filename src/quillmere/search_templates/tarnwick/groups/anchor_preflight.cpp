@@ -107,7 +107,7 @@ Function<void()> probe_anchor_readiness{"_probe_process_group_anchor_program_rea
           ". Install or repair a working Python interpreter (sys.executable) before retrying; this "
           "build cannot run process-evaluation ownership anchors.");
     }
-    ready.write_end.close();
+    bound("os"_n).call("close"_n, ready.write_end.release());
     if (await_readiness(ready.read_end) != Readiness::ready)
       refuse("the platform ownership-anchor helper never reached readiness on ", platform(),
              " (mechanism: ", anchor_platform_mechanism(),

@@ -15,7 +15,7 @@ namespace {
 // The start time that tells the anchor from a later process with its pid; None off Linux.
 Object verified_start_time(Ref anchor_pid, Ref owned) {
   if (!on_linux()) return None;
-  const Object identity = read_process_identity(anchor_pid, "/proc"_n);
+  const Object identity = read_process_identity(anchor_pid);
   if (identity.is_none() ||
       !identity.attr("process_group_id"_n).equals(owned.attr("process_group_id"_n)) ||
       !identity.attr("session_id"_n).equals(owned.attr("leader_session_id"_n)))
@@ -50,6 +50,7 @@ StartedAnchor begin_capture(Ref worker) {
       child_errors(), [&] { return spawn_quick_anchor(ready.write_end, group); }, [&](Ref error) {
     return text("could not exec-spawn ownership anchor for pgid=", group, ": ", error);
   });
+  bound("os"_n).call("close"_n, ready.write_end.release());
   return {owned, process, std::move(ready.read_end)};
 }
 

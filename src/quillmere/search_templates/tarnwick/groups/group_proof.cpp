@@ -111,14 +111,14 @@ Function<Object(Ref, double, Ref, Ref)> ended_process_groups{
   return as_set(ended);
 }};
 
-Function<Object(Ref, double)> terminal_owned_process_groups{
+Function<Object(Ref, Ref)> terminal_owned_process_groups{
     "_terminal_owned_process_groups_for_warning(owned_process_groups, *, deadline)",
-    [](Ref owned_process_groups, double deadline) {
+    [](Ref owned_process_groups, Ref deadline) {
   if (!on_linux()) return make_set();
   const Object owned = to_tuple(owned_process_groups);
   Object ids = make_set();
   for (const Object& group : iterate(owned)) insert(ids, group.attr("process_group_id"_n));
-  return ended_process_groups(ids, deadline, "/proc"_n, owned);
+  return ended_process_groups(ids, "deadline"_k = deadline, "owned_process_groups"_k = owned);
 }};
 
 Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive{

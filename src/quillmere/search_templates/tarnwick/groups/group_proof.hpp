@@ -13,7 +13,7 @@ using namespace host;
 extern Function<Object(Ref, double, Ref, Ref)> ended_process_groups;
 
 // The same for records of owned groups; on a system without /proc nothing is proven.
-extern Function<Object(Ref, double)> terminal_owned_process_groups;
+extern Function<Object(Ref, Ref)> terminal_owned_process_groups;
 
 // False when the group is proven gone, None when that is not known.
 extern Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive;

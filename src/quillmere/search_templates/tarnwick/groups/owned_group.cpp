@@ -45,9 +45,8 @@ Function<Object(Ref)> owned_process_group_id{"_owned_process_group_id(process)",
   if (!group.equals(pid)) return None;
   if (!on_linux()) return owned_process_group(group, pid, None);
 
-  const Object leader = established(make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError}), [&] {
-    return read_process_identity(pid, "/proc"_n);
-  }, [&](Ref error) {
+  const Object leader = established(make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError}),
+                                    [&] { return read_process_identity(pid); }, [&](Ref error) {
     return text("could not establish Linux process-group ownership for ", process_label(process),
                 ": ", error);
   });
@@ -93,7 +92,7 @@ Function<Object(Ref, Ref)> owned_process_group_identity_is_current{
 
   Object identity;
   try {
-    identity = read_process_identity(witness, "/proc"_n);
+    identity = read_process_identity(witness);
   } catch (const Error&) {
     const Caught error;
     if (error.is(PyExc_FileNotFoundError) || error.is(PyExc_ProcessLookupError)) return None;

@@ -83,21 +83,25 @@ Function<Object()> select_anchor_program{"_select_process_group_anchor_program()
   return on_darwin() ? darwin_anchor_program.get() : anchor_program.get();
 }};
 
-Function<std::string()> anchor_platform_mechanism{"_anchor_platform_mechanism()",
-                                                  []() -> std::string {
-  if (on_darwin()) return "select.kqueue NOTE_EXIT";
-  if (on_linux()) return "prctl PR_SET_PDEATHSIG";
-  return "the platform parent-death primitive";
+Function<Object()> anchor_platform_mechanism{"_anchor_platform_mechanism()", [] {
+  return to_object(on_darwin()  ? "select.kqueue NOTE_EXIT"
+                   : on_linux() ? "prctl PR_SET_PDEATHSIG"
+                                : "the platform parent-death primitive");
 }};
 
 namespace {
 
-// The native program that does the same as the text, or null where the text has to be run.
+// The native program that does the same as the text, or null where the text has to be run: by the
+// caller's own `Popen`, or by another interpreter than this one.
 Object native_anchor() {
-  if (!on_linux() || !select_anchor_program.own() ||
+  if (!on_linux() || !has_own_popen() || !select_anchor_program.own() ||
       !anchor_program.get().equals(to_object(anchor_program.initial())))
     return {};
   const Object path = bound("os"_n).attr("path"_n);
+  const auto is_this_interpreter = attempt({PyExc_OSError, PyExc_TypeError}, [&] {
+    return path.call("samefile"_n, bound("sys"_n).attr("executable"_n), "/proc/self/exe").truth();
+  });
+  if (!is_this_interpreter.value_or(false)) return {};
   return path.call("join"_n, path.call("dirname"_n, bound("__file__"_n)), "tarnwick_anchor");
 }
 
@@ -107,9 +111,10 @@ Object spawn_anchor(const Descriptor& ready_end, Ref process_group, Ref executab
   const auto decimal = [](Ref number) { return to_text(to_int(number)); };
   const Object command =
       make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", select_anchor_program(),
-                to_text(to_object(given_end)), decimal(bound("os"_n).call("getpid"_n)),
-                decimal(bound("_PR_SET_PDEATHSIG"_n)), decimal(bound("_SIGKILL"_n)),
-                decimal(bound("_SIGTERM"_n)), decimal(bound("signal"_n).attr("SIGINT"_n)));
+                has_own_popen() ? to_text(to_object(given_end)) : decimal(ready_end.number()),
+                decimal(bound("os"_n).call("getpid"_n)), decimal(bound("_PR_SET_PDEATHSIG"_n)),
+                decimal(bound("_SIGKILL"_n)), decimal(bound("_SIGTERM"_n)),
+                decimal(bound("signal"_n).attr("SIGINT"_n)));
   return start_program(command, executable, process_group, ready_end);
 }
 

@@ -17,7 +17,7 @@ extern Constant<std::string_view> darwin_anchor_program;
 extern Function<Object()> select_anchor_program;
 
 // What ties the anchor's life to its parent's here, for messages.
-extern Function<std::string()> anchor_platform_mechanism;
+extern Function<Object()> anchor_platform_mechanism;
 
 // Starts an anchor in a process group, or in a session of its own when that is None. The
 // interpreter runs the program, unless an executable is given that takes its place.

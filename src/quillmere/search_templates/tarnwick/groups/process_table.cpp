@@ -2,7 +2,6 @@
 
 #include <charconv>
 
-#include "descriptor.hpp"
 #include "outside.hpp"
 
 namespace tarnwick {
@@ -64,12 +63,13 @@ Function<Object(Ref, Ref)> parse_stat{"_parse_linux_proc_stat_process_group(stat
 Function<Object(Ref, Ref)> read_process_identity{
     "_read_linux_proc_process_identity(pid, *, proc_root='/proc')", [](Ref pid, Ref proc_root) {
   const Object number = to_int(pid);
-  const Object os = bound("os"_n);
-  const Object path = os.attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
-  const Descriptor file{os.call("open"_n, path, os.attr("O_RDONLY"_n))};
-  const Object line = os.call("read"_n, file.number(), 4096);
+  const Object path =
+      bound("os"_n).attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
+  const Object file = evaluate("open")(path, "encoding"_k = "utf-8");
+  const Closing closing{file};
   // The kernel cuts a long command name anywhere, also inside a character.
-  return parse_stat(line.call("decode"_n, "errors"_k = "replace"), number);
+  if (const Object configure = file.find_attr("reconfigure"_n)) configure("errors"_k = "replace");
+  return parse_stat(file.call("read"_n), number);
 }};
 
 void GroupsSeen::add(long long group, Ref member) {
@@ -77,8 +77,13 @@ void GroupsSeen::add(long long group, Ref member) {
   (has_ended ? ended : live).insert(group);
 }
 
-bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
+bool look_at_groups(GroupsSeen& seen, Ref given_root, const std::set<long long>& groups,
                     const std::set<long long>& apart, double deadline) {
+  const Ref proc_root = given_root ? given_root : "/proc"_n;
+  const auto identity_of = [&](long long pid) {
+    return given_root ? read_process_identity(to_object(pid), given_root)
+                      : read_process_identity(to_object(pid));
+  };
   const auto look = [&] {
     const Object os = bound("os"_n);
     // Only the kernel's own table can be asked for a group without opening a file.
@@ -95,8 +100,7 @@ bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& 
         const auto group = unless_gone([&] { return to_integer(os.call("getpgid"_n, *pid)); });
         if (!group || !groups.contains(*group)) continue;
       }
-      const auto identity =
-          unless_gone([&] { return read_process_identity(to_object(*pid), proc_root); });
+      const auto identity = unless_gone([&] { return identity_of(*pid); });
       if (!identity) continue;
       if (identity->is_none()) return false;
       const long long group = to_integer(identity->attr("process_group_id"_n));

@@ -31,8 +31,9 @@ struct GroupsSeen {
   void add(long long group, Ref member);  // by the member's identity
 };
 
-// Adds what one pass over all processes but `apart` shows of `groups`. False when a member could
-// not be inspected or the deadline came in between: then the pass shows nothing of any group.
+// Adds what one pass over all processes but `apart` shows of `groups`; without a root, over those
+// of the system. False when a member could not be inspected or the deadline came in between: then
+// the pass shows nothing of any group.
 bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
                     const std::set<long long>& apart, double deadline);
 

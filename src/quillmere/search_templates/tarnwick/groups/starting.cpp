@@ -147,6 +147,23 @@ Method<void(Ref)> kill_program{"_StartedProgram.kill(self)", [](Ref self) {
     bound("os"_n).call("kill"_n, self.attr("pid"_n), bound("_SIGKILL"_n));
 }};
 
+Object host_popen() { return bound("subprocess"_n).attr("Popen"_n); }
+
+Object start_by_callers_popen(Ref arguments, Ref process_group, const Descriptor& end) {
+  const Object null_device = bound("subprocess"_n).attr("DEVNULL"_n);
+  const Object options = make_dict("stdin"_k = null_device, "stdout"_k = null_device,
+                                   "stderr"_k = null_device, "close_fds"_k = true);
+  if (end.number()) {
+    options.set_item("pass_fds"_n, make_tuple(end.number()));
+    options.set_item("preexec_fn"_n, None);
+    options.set_item("restore_signals"_n, true);
+    options.set_item("start_new_session"_n, process_group.is_none());
+    if (!process_group.is_none()) options.set_item("process_group"_n, process_group);
+  }
+  return Object::take(
+      PyObject_Call(host_popen().get(), make_tuple(arguments).get(), options.get()));
+}
+
 // What a new program would inherit besides its standard streams. One beyond a limit that was
 // lowered later cannot be named to the system any more.
 std::vector<int> inheritable_descriptors() {
@@ -178,7 +195,13 @@ Record started_program{
   body.methods(poll_program, wait_for_program, kill_program);
 }};
 
+bool has_own_popen() {
+  const Object popen = host_popen();
+  return PyType_Check(popen.get()) && popen.attr("__module__"_n).equals("subprocess"_n);
+}
+
 Object start_program(Ref arguments, Ref executable, Ref process_group, const Descriptor& end) {
+  if (!has_own_popen()) return start_by_callers_popen(arguments, process_group, end);
   const Object os = bound("os"_n);
   const Object steps = make_list();
   if (end.number())

@@ -24,8 +24,12 @@ Object make_worker_launcher_class();  // how such an object then makes its proce
 // pid, returncode, poll(), wait(timeout=None), kill().
 extern Record started_program;
 
-// The number under which a program finds the descriptor that it was given.
+// The number under which a program finds the descriptor that it was given. (From a caller's `Popen`
+// it gets the descriptor under its own.)
 constexpr int given_end = 3;
+
+// Whether `subprocess.Popen` is the host's own. Another one is what starts all programs.
+bool has_own_popen();
 
 // Starts `arguments` by the file `executable`, or else by the one that they name first. The program
 // gets `end`, if there is one, the null device for its standard streams, and nothing else that is
