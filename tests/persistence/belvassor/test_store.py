@@ -125,6 +125,34 @@ def test_an_interrupt_at_any_moment_leaves_a_sound_store(place):
         store = place.open()
 
 
+def test_an_interrupted_capture_holds_up_no_other(store):
+    """Also where one comes as the host's own functions return, with a lock taken."""
+    capture(store, event("first"))
+
+    def press_at(number):
+        returns = count(1)
+
+        def profile(frame, event, argument):
+            if event == "return" and next(returns) == number:
+                sys.setprofile(None)
+                raise KeyboardInterrupt
+
+        return profile
+
+    for number in count(1):
+        sys.setprofile(press_at(number))
+        try:
+            capture(store, event(f"interrupted {number}"))
+            break
+        except KeyboardInterrupt:
+            other = threading.Thread(target=capture, args=[store, event(f"{number}")], daemon=True)
+            other.start()
+            other.join(30)
+            assert not other.is_alive()
+        finally:
+            sys.setprofile(None)
+
+
 def test_a_refused_bundle_leaves_its_neighbours_alone(store):
     def fail(cursor):
         set_author(cursor)

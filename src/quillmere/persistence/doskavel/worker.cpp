@@ -77,7 +77,10 @@ Method<void(Ref)> start{"ContributorEventBackfillWorker.start(self) -> None", []
 Method<void(Ref, Ref)> stop{
     "ContributorEventBackfillWorker.stop(self, *, drain_timeout: float = 5.0) -> None",
     [](Ref self, Ref drain_timeout) {
-  self.attr("_stop"_n).call("set"_n);
+  {
+    const Uninterrupted setting;  // broken off, it would leave the event locked
+    self.attr("_stop"_n).call("set"_n);
+  }
   const Object thread = self.attr("_thread"_n);
   const auto join = [&] { return thread.call("join"_n, "timeout"_k = drain_timeout); };
   if (!thread.is_none() && thread.call("is_alive"_n).truth()) {

@@ -10,13 +10,22 @@ namespace {
 
 // --- tickets: one producer waits, the writer finishes ------------------------------------
 
+// What tells that a ticket is finished is a lock that nobody can take before. The host's `Event`
+// has a lock of its own, which an interrupt of one that waits may leave taken: then the writer
+// would wait for it, and everybody for the writer.
+void open(Ref done) {
+  attempt({PyExc_RuntimeError}, [&] { return done.call("release"_n); });  // it may be open
+}
+
 Method<void(Ref, Ref, Ref)> init_ticket{
     "_CaptureTicket.__init__(self, bundle: ContributorCaptureBundle, *, enqueued_at: float) "
     "-> None",
     [](Ref self, Ref bundle, Ref enqueued_at) {
   self.set_attr("bundle"_n, bundle);
   self.set_attr("enqueued_at"_n, enqueued_at);
-  self.set_attr("_done"_n, bound("threading"_n).call("Event"_n));
+  const Object done = bound("threading"_n).call("Lock"_n);
+  done.call("acquire"_n);
+  self.set_attr("_done"_n, done);
   self.set_attr("_result"_n, None);
   self.set_attr("_error"_n, None);
 }};
@@ -27,14 +36,17 @@ Method<void(Ref, Ref, Ref)> finish_ticket{
     [](Ref self, Ref result, Ref error) {
   self.set_attr("_result"_n, result);
   self.set_attr("_error"_n, error);
-  self.attr("_done"_n).call("set"_n);
+  open(self.attr("_done"_n));
 }};
 
 Method<Object(Ref, Ref)> wait_for_ticket{
     "_CaptureTicket.wait(self, timeout: float | None = None) -> ContributorCaptureResult",
     [](Ref self, Ref timeout) {
-  if (!self.attr("_done"_n).call("wait"_n, timeout).truth())
+  const Object done = self.attr("_done"_n);
+  const double seconds = timeout.is_none() ? -1.0 : std::max(0.0, to_double(timeout));
+  if (!done.call("acquire"_n, true, seconds).truth())
     raise(PyExc_TimeoutError, "contributor capture durable commit timed out");
+  open(done);  // for others who wait
   const Object error = self.attr("_error"_n);
   if (!error.is_none()) raise_object(error);
   const Object result = self.attr("_result"_n);
@@ -78,6 +90,7 @@ Method<Object(Ref, Ref)> admit{
     [](Ref self, Ref bundle) {
   if (!bundle.isinstance(capture_bundle.type()))
     raise(PyExc_TypeError, "bundle must be ContributorCaptureBundle");
+  const Uninterrupted admitting;  // what is admitted has to wake the writer
   const Object condition = self.attr("_condition"_n);
   const Locked locked{condition};
   if (is_closed(self))

@@ -35,6 +35,7 @@ bool is_alive(Ref thread) { return !thread.is_none() && thread.call("is_alive"_n
 Method<void(Ref)> start{"ContributorPersistenceCoordinator.start(self) -> None", [](Ref self) {
   const Locked locked{self.attr("_lifecycle_lock"_n)};
   if (is_alive(self.attr("_thread"_n))) return;
+  const Uninterrupted starting;
   if (is_set(self.attr("_stop_event"_n)))
     fail("ContributorPersistenceClosed"_n, "contributor persistence coordinator cannot restart");
   const Object thread =
@@ -58,8 +59,11 @@ Method<void(Ref, Ref)> stop{
     [](Ref self, Ref drain_timeout) {
   if (drain_timeout.less(to_object(0)))
     raise(PyExc_ValueError, "drain_timeout must be non-negative");
-  self.attr("_stop_event"_n).call("set"_n);
-  self.attr("_queue"_n).call("close"_n);
+  {
+    const Uninterrupted closing;  // broken off, it would leave the event locked
+    self.attr("_stop_event"_n).call("set"_n);
+    self.attr("_queue"_n).call("close"_n);
+  }
   const Object thread = self.attr("_thread"_n);
   if (thread.is_none()) return;
   const auto join = [&] { return thread.call("join"_n, "timeout"_k = drain_timeout); };
