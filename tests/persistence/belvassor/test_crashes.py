@@ -110,15 +110,19 @@ def test_interrupts_around_forks_lose_nothing(tmp_path):
             target=lambda: [record(store, f"thread-{number}") for number in count()], daemon=True
         ).start()
         numbers = count()
+        interrupted = False
         while True:
             try:
-                if stop.exists():
-                    break
-                number = next(numbers)
-                record(store, f"parent-{number}")
-                assert in_child(lambda number=number: record_from_child(f"child-{number}")) == 0
+                if interrupted:  # in the `except` block, the next one could break off the writing
+                    journal.write("interrupted")
+                    interrupted = False
+                while not stop.exists():
+                    number = next(numbers)
+                    record(store, f"parent-{number}")
+                    assert in_child(lambda number=number: record_from_child(f"child-{number}")) == 0
+                break
             except KeyboardInterrupt:
-                journal.write("interrupted")
+                interrupted = True
         wait_until(lambda: not any(map(alive, children())), 60)
 
     def times_interrupted():
