@@ -97,7 +97,7 @@ Function<Object(Ref)> process_exitcode{"_process_exitcode(process)", [](Ref proc
     if (!exitcode.is_none()) record_exit(authority, exitcode);
     return exitcode;
   };
-  return tolerate(read, [&](Ref error) {
+  return try_step(read, [&](Ref error) {
     warn("Could not inspect process exitcode: %s: %s", process_label(process), error);
   }).value_or(None);
 }};
@@ -117,7 +117,7 @@ Function<Object(Ref, Ref)> close_reaped_process{"_close_reaped_process(process, 
   if (!close || !is_callable(close)) return make_tuple();
 
   Object failures = make_tuple();
-  const bool closed = tolerate([&] { close(); }, [&](Ref error) {
+  const bool closed = try_step([&] { close(); }, [&](Ref error) {
     failures = make_tuple(cleanup_failure("close", process, phase, error));
   });
   if (closed) authority.set_attr("process_closed"_n, true);

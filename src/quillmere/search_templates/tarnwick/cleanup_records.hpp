@@ -49,7 +49,7 @@ bool is_expected(const Caught& error);
 // Runs a step that may fail in the ways that cleanup has to expect: then `report` gets the error,
 // and there is no result (false for a step that has none).
 template <class Step, class Report>
-auto tolerate(Step step, Report report) {
+auto try_step(Step step, Report report) {
   using Result = decltype(step());
   constexpr bool answers = !std::is_same_v<Result, void>;
   try {

@@ -13,14 +13,14 @@ double time_until(double deadline) { return waiting_time(deadline - monotonic())
 
 // The sentinel of a worker or an anchor, or null when it has none to wait for.
 Object find_sentinel(Ref process) {
-  return tolerate([&] { return process.attr("sentinel"_n); }, [](Ref) {}).value_or(Object{});
+  return try_step([&] { return process.attr("sentinel"_n); }, [](Ref) {}).value_or(Object{});
 }
 
 }  // namespace
 
 Function<std::optional<bool>(Ref)> is_process_alive_for_cleanup{
     "_is_process_alive_for_cleanup(process)", [](Ref process) {
-  return tolerate([&] { return process.call("is_alive"_n).truth(); }, [&](Ref error) {
+  return try_step([&] { return process.call("is_alive"_n).truth(); }, [&](Ref error) {
     warn("Could not inspect process during cleanup: %s: %s", process_label(process), error);
   });
 }};
@@ -29,7 +29,7 @@ Function<std::optional<bool>(Ref)> process_exit_observed_without_reaping{
     "_process_exit_observed_without_reaping(process)", [](Ref process) -> std::optional<bool> {
   if (process_cleanup_authority(process).attr("process_closed"_n).truth()) return true;
   if (const Object sentinel = find_sentinel(process)) {
-    const auto ended = tolerate([&] { return is_ready(sentinel); }, [&](Ref error) {
+    const auto ended = try_step([&] { return is_ready(sentinel); }, [&](Ref error) {
       warn("Could not inspect process sentinel during cleanup: %s: %s", process_label(process),
            error);
     });
@@ -45,7 +45,7 @@ Function<bool(Ref)> anchor_exit_unobserved{"_anchor_exit_unobserved(authority)",
   if (anchor.is_none()) return false;
   const Object sentinel = find_sentinel(anchor);
   if (!sentinel) return false;  // an anchor closes it only once it has been collected
-  const auto ended = tolerate([&] { return is_ready(sentinel); }, [&](Ref error) {
+  const auto ended = try_step([&] { return is_ready(sentinel); }, [&](Ref error) {
     warn("Could not inspect ownership-anchor sentinel during cleanup: %s: %s", name_of(anchor),
          error);
   });
@@ -75,13 +75,13 @@ Function<Object(Ref, Ref, Ref, bool)> wait_processes_without_reaping{
   }
 
   for (const Object& process : without_sentinel)
-    tolerate([&] { process.call("join"_n, "timeout"_k = remaining()); }, [&](Ref error) {
+    try_step([&] { process.call("join"_n, "timeout"_k = remaining()); }, [&](Ref error) {
       failures.push_back(cleanup_failure("wait for", process, phase, error));
     });
 
   while (pending.truth()) {
     const auto wait = [&] { return wait_for_sentinels(pending, remaining()); };
-    const auto ready = tolerate(wait, [&](Ref error) {
+    const auto ready = try_step(wait, [&](Ref error) {
       failures.push_back(text("failed to wait for process sentinels during ", phase, ": ", error));
     });
     if (!ready) break;
@@ -103,7 +103,7 @@ Function<Object(Ref, Ref, Ref)> join_processes_for_cleanup{
     };
   };
   const auto join = [&](Ref process) {
-    return tolerate([&] { process.call("join"_n, "timeout"_k = time_until(deadline)); },
+    return try_step([&] { process.call("join"_n, "timeout"_k = time_until(deadline)); },
                     note("join", process));
   };
   for (const Object& process : iterate(processes)) {
@@ -114,7 +114,7 @@ Function<Object(Ref, Ref, Ref)> join_processes_for_cleanup{
       for (const Object& failure : iterate(close_reaped_process(process, phase)))
         failures.push_back(failure);
     if (!anchor.is_none() && join(anchor))
-      tolerate([&] { anchor.call("close"_n); }, note("close", anchor));
+      try_step([&] { anchor.call("close"_n); }, note("close", anchor));
   }
   return to_tuple(to_object(failures));
 }};
