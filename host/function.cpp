@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t most_parameters = 64;
 
 struct Callable {
-  detail::FunctionHead head;
+  PyObject ob_base;
   PyObject* attributes;
   PyObject* weak_references;
   PyObject* name;
@@ -43,21 +43,6 @@ PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
     return callable.body->run(values);
   });
   if (result == nullptr && entered) callable.body->add_to_traceback();
-  return result;
-}
-
-// The same for a call from C++: without a tuple when it gives every argument in its place.
-PyObject* call_in_place(PyObject* self, PyObject* const* arguments, std::size_t flags,
-                        PyObject* keywords) {
-  const Callable& callable = *as_callable(self);
-  const Py_ssize_t given = PyVectorcall_NARGS(flags);
-  if (keywords != nullptr || !callable.declaration->takes_in_place(given))
-    return _PyObject_MakeTpCall(PyThreadState_Get(), self, arguments, given, keywords);
-  PyObject* const result = answer([&] {
-    const RecursionGuard guard;
-    return callable.body->run(arguments);
-  });
-  if (result == nullptr) callable.body->add_to_traceback();
   return result;
 }
 
@@ -131,7 +116,6 @@ PyTypeObject* callable_type() {
   type.tp_name = "function";
   type.tp_basicsize = sizeof(Callable);
   type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_HAVE_GC | Py_TPFLAGS_METHOD_DESCRIPTOR;
-  type.tp_doc = detail::function_mark;
   type.tp_dictoffset = offsetof(Callable, attributes);
   type.tp_weaklistoffset = offsetof(Callable, weak_references);
   type.tp_call = call;
@@ -162,7 +146,6 @@ Object make(const Declaration& declaration, Ref documentation, Body* body, bool 
 
   auto* const callable = PyObject_GC_New(Callable, callable_type());
   if (callable == nullptr) throw Error{};
-  callable->head.call = call_in_place;
   callable->attributes = nullptr;
   callable->weak_references = nullptr;
   callable->name = Py_NewRef(declaration.name.get());

@@ -8,7 +8,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <string_view>
 #include <type_traits>
 #include <utility>
@@ -209,29 +208,6 @@ Object keyword_names(const A&... arguments) {
   }
 }
 
-// Functions of this layer, of whatever module, carry this text. Callers outside see them as
-// ordinary callables, for which the interpreter packs every call into a tuple; C++ spares that.
-inline constexpr char function_mark[] = "A compiled function of the package.";
-
-inline bool is_layer_function(const PyTypeObject* type) {
-  const char* const mark = type->tp_doc;
-  return mark != nullptr && *mark == *function_mark && std::strcmp(mark, function_mark) == 0 &&
-         (type->tp_flags & Py_TPFLAGS_HEAPTYPE) == 0;  // no class that a caller wrote
-}
-
-// What such a function begins with.
-struct FunctionHead {
-  PyObject ob_base;
-  vectorcallfunc call;
-};
-
-inline PyObject* call_with(PyObject* callee, PyObject* const* values, std::size_t count,
-                           PyObject* names) {
-  if (is_layer_function(Py_TYPE(callee)))
-    return reinterpret_cast<FunctionHead*>(callee)->call(callee, values, count, names);
-  return PyObject_Vectorcall(callee, values, count, names);
-}
-
 }  // namespace detail
 
 template <class... A>
@@ -240,7 +216,7 @@ Object Ref::operator()(const A&... arguments) const {
   const Object names = detail::keyword_names(arguments...);
   return [&](const auto&... held) {
     PyObject* values[] = {nullptr, held.get()...};
-    return Object::take(detail::call_with(
+    return Object::take(PyObject_Vectorcall(
         pointer_, values + 1, positional | PY_VECTORCALL_ARGUMENTS_OFFSET, names.get()));
   }(detail::hold(arguments)...);
 }

@@ -35,12 +35,6 @@ struct Declaration {
   Object keyword_defaults() const;     // a dict, or None
   Object signature() const;            // an inspect.Signature
 
-  // Whether so many positional arguments are the values of all parameters.
-  bool takes_in_place(Py_ssize_t given) const {
-    return given == std::ssize(parameters) &&
-           (given == 0 || parameters.back().kind == Parameter::positional);
-  }
-
   // Fits a call to the parameters: `values` receives one borrowed reference a parameter, `made`
   // keeps the collected ones alive. A call that does not fit raises TypeError.
   void fit(Ref arguments, Ref keywords, PyObject** values, Object (&made)[2]) const;

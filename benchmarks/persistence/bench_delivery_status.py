@@ -61,7 +61,7 @@ with TemporaryDirectory() as folder:
         f"verdict on {ITEMS} accepted events",
         lambda: resolver._classify_response(answer, 1, ITEMS),
         lambda: plain.classify(answer, WALLET, "one", 1, ITEMS),
-        target=4,
+        target=3,
     )
 
     signing = SigningService()

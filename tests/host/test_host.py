@@ -61,17 +61,6 @@ def test_calls_reach_their_parameters():
         probe.fixed(1, **{Name("c"): 3})
 
 
-def test_a_class_with_our_documentation_is_none_of_ours():
-    class Callback:
-        __doc__ = type(probe.fixed).__doc__
-
-        def __call__(self):
-            raise KeyError
-
-    with pytest.raises(KeyError):
-        probe.wrap_errors(Callback())
-
-
 def test_introspection(monkeypatch):
     monkeypatch.setattr(probe, "ANSWER", "other")  # defaults were taken when it was bound
     function = probe.everything
