@@ -57,7 +57,7 @@ long long saturated(Ref value) {
 Object joined(Ref separator, std::span<const Object> texts) {
   static_assert(sizeof(Object) == sizeof(PyObject*));
   const auto* const items = reinterpret_cast<PyObject* const*>(texts.data());
-  return Object::take(_PyUnicode_JoinArray(separator.get(), items, std::ssize(texts)));
+  return Object::take(interpreter::join(separator.get(), items, std::ssize(texts)));
 }
 
 std::string_view utf8(Ref text) {

@@ -73,10 +73,7 @@ Object with_entries(Object dict, const KeywordArgument<T>&... entries) {
 // make_dict("name"_k = value, …), in this order.
 template <class... T>
 Object make_dict(const KeywordArgument<T>&... entries) {
-  // A new dictionary has room for five items; growing it costs more than its making.
-  return detail::with_entries(
-      Object::take(sizeof...(T) > 5 ? _PyDict_NewPresized(sizeof...(T)) : PyDict_New()),
-      entries...);
+  return detail::with_entries(Object::take(PyDict_New()), entries...);
 }
 
 // A copy of a dictionary with these entries in place of its own: for dictionaries that are made by

@@ -17,19 +17,12 @@ void raise_from(Ref cause, Ref exception) {
   raise_object(exception);
 }
 
-namespace {
-
-// What the running frame is handling: its own entry, not that of a caller further out.
-PyObject*& handled() { return PyThreadState_Get()->exc_info->exc_value; }
-
-}  // namespace
-
 Caught::Caught() : error_(Object::adopt(PyErr_GetRaisedException())) {
-  outer_ = Object::adopt(std::exchange(handled(), Py_NewRef(error_.get())));
+  outer_ = Object::adopt(std::exchange(interpreter::handled_error(), Py_NewRef(error_.get())));
 }
 
 Caught::~Caught() {
-  if (attached()) Object::adopt(std::exchange(handled(), outer_.release()));
+  if (attached()) Object::adopt(std::exchange(interpreter::handled_error(), outer_.release()));
 }
 
 bool Caught::is(Ref classes) const {
@@ -38,7 +31,7 @@ bool Caught::is(Ref classes) const {
 
 void add_to_traceback(std::string_view declaration, Place place) {
   const std::string name{declaration.substr(0, declaration.find('('))};
-  _PyTraceback_Add(name.c_str(), place.file_name(), static_cast<int>(place.line()));
+  interpreter::add_to_traceback(name.c_str(), place.file_name(), static_cast<int>(place.line()));
 }
 
 void Caught::rethrow() const {

@@ -104,7 +104,7 @@ extern PyObject* module_names;
 extern bool documentation_shows_signatures;
 
 // Changes whenever any of the module's names is bound anew.
-inline std::uint64_t names_version() { return version_of(module_names); }
+inline std::uint64_t names_version() { return interpreter::version_of(module_names); }
 
 // A function of the module, reached by its name once it is bound there.
 class NamedFunction : public Body {

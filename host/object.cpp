@@ -5,7 +5,7 @@
 namespace host {
 
 void Object::destroy(PyObject* object) noexcept {
-  detail::run_to_the_end([object] { _Py_Dealloc(object); });
+  detail::run_to_the_end([object] { interpreter::destroy(object); });
 }
 
 bool Ref::truth() const { return checked(PyObject_IsTrue(pointer_)) != 0; }
@@ -34,7 +34,7 @@ Object Ref::attr(Ref name) const { return Object::take(PyObject_GetAttr(pointer_
 
 Object Ref::find_attr(Ref name) const {
   PyObject* found = nullptr;
-  checked(_PyObject_LookupAttr(pointer_, name.get(), &found));
+  checked(interpreter::find_attribute(pointer_, name.get(), &found));
   return Object::adopt(found);
 }
 

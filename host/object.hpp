@@ -3,8 +3,7 @@
 // throws `Error` with the interpreter's own error set.
 #pragma once
 
-#define PY_SSIZE_T_CLEAN
-#include <Python.h>
+#include "interpreter.hpp"
 
 #include <cstddef>
 #include <cstdint>
@@ -68,12 +67,14 @@ class Ref {
   PyObject* pointer_ = nullptr;
 };
 
-inline constexpr Ref None{&_Py_NoneStruct};
+inline constexpr Ref None{Py_None};
 
 // False on a thread that the interpreter is ending or has let go of the lock on: nothing of
 // the interpreter may be touched there. Only an interpreter that is finalizing ends threads, and
 // asking for that first is much cheaper than looking up the thread's state.
-inline bool attached() { return !_Py_IsFinalizing() || _PyThreadState_UncheckedGet() != nullptr; }
+inline bool attached() {
+  return !interpreter::is_finalizing() || interpreter::thread_state() != nullptr;
+}
 
 // An owned reference.
 class Object : public Ref {
@@ -106,8 +107,7 @@ class Object : public Ref {
 
  private:
   static void drop(PyObject* object) {
-    if (_Py_IsImmortal(object)) return;
-    if (--object->ob_refcnt == 0) destroy(object);
+    if (interpreter::drop(object)) destroy(object);
   }
   static void destroy(PyObject* object) noexcept;
 };
@@ -348,27 +348,19 @@ class entries {
   Object iterator_;
 };
 
-// Changes whenever this dictionary does; no two dictionaries have the same.
-inline std::uint64_t version_of(Ref dict) {
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-  return reinterpret_cast<PyDictObject*>(dict.get())->ma_version_tag;
-#pragma GCC diagnostic pop
-}
-
 // Stands in every recursion over data that a caller made: too deep ends in RecursionError, and an
 // interrupt ends it now and then. As the caller's code may run there, hold what you go on with.
 class RecursionGuard {
  public:
-  RecursionGuard() : state_(_PyThreadState_UncheckedGet()) {
+  RecursionGuard() {
     if (++entered_ == 0) check_signals();
-    if (state_->c_recursion_remaining > 0)
-      --state_->c_recursion_remaining;
+    if (left_ > 0)
+      --left_;
     else if (Py_EnterRecursiveCall(""))
       throw Error{};
   }
   ~RecursionGuard() {
-    if (attached()) ++state_->c_recursion_remaining;
+    if (attached()) ++left_;
   }
   RecursionGuard(const RecursionGuard&) = delete;
   RecursionGuard& operator=(const RecursionGuard&) = delete;
@@ -376,7 +368,7 @@ class RecursionGuard {
  private:
   inline static std::uint16_t entered_ = 0;
 
-  PyThreadState* state_;
+  int& left_ = interpreter::depth_left();
 };
 
 }  // namespace host

@@ -92,7 +92,7 @@ Object Record::type() const { return bound(name_); }
 
 bool Record::fills_slots(Ref type, std::size_t count) const {
   return count > 0 && count == offsets_.size() && type.is(own_type_) &&
-         own_init_ == _PyType_Lookup(type_object(type), "__init__"_n.get());
+         type.attr("__init__"_n).is(own_init_);
 }
 
 Object Record::filled(Ref type, std::initializer_list<Ref> values) const {

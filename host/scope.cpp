@@ -14,7 +14,7 @@ namespace host {
 class detail::Hold {
  public:
   Hold() {
-    if (_PyOS_IsMainThread() && !_Py_IsFinalizing() && current() == nullptr) {
+    if (interpreter::is_main_thread() && !interpreter::is_finalizing() && current() == nullptr) {
       outer_ = std::exchange(innermost, this);
       take_note();
     } else {
@@ -35,7 +35,7 @@ class detail::Hold {
 
   // The one that takes note now. A process that was forked meanwhile has only a copy.
   static Hold* current() {
-    if (!_PyOS_IsMainThread() || innermost == nullptr) return nullptr;
+    if (!interpreter::is_main_thread() || innermost == nullptr) return nullptr;
     return innermost->takes_note_ && innermost->process_ == getpid() ? innermost : nullptr;
   }
 
@@ -67,8 +67,9 @@ class detail::Hold {
       act();
       return false;
     } catch (const Error&) {
-      if (kept_) _PyErr_ChainExceptions1(kept_.release());
-      kept_ = Object::adopt(PyErr_GetRaisedException());
+      const Object error = Object::adopt(PyErr_GetRaisedException());
+      if (kept_) PyException_SetContext(error.get(), kept_.release());
+      kept_ = error;
       return true;
     }
   }
@@ -125,14 +126,12 @@ class detail::Hold {
       return -1;
     };
     // Only the main thread has a next check that can be asked for.
-    if (kept_ && error == nullptr && _PyOS_IsMainThread() &&
+    if (kept_ && error == nullptr && interpreter::is_main_thread() &&
         Py_AddPendingCall(raise_again, kept_.get()) == 0)
       kept_.release();
-    if (kept_) PyErr_SetRaisedException(kept_.release());
-    if (error != nullptr)
-      _PyErr_ChainExceptions1(error);
-    else if (PyErr_Occurred())
-      PyErr_WriteUnraisable(nullptr);
+    if (kept_ && error != nullptr) PyException_SetContext(kept_.get(), error);
+    PyErr_SetRaisedException(kept_ ? kept_.release() : error);
+    if (error == nullptr && PyErr_Occurred()) PyErr_WriteUnraisable(nullptr);
   }
 
   static inline Hold* innermost = nullptr;
