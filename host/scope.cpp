@@ -54,10 +54,12 @@ class detail::Hold {
     takes_note_ = true;
   }
 
+  // The handlers that have waited get the frame that they would get if their signal came now.
   void let_in() {
     takes_note_ = false;
+    const Object frame = Ref{reinterpret_cast<PyObject*>(PyEval_GetFrame())};
     for (const auto& [signal, handler] : std::exchange(come_, {}))
-      keep_error([&] { handler(signal, None); });
+      keep_error([&] { handler(signal, frame ? Ref{frame} : None); });
   }
 
   // Runs `act`, and keeps what it raises; what was kept before becomes the context of that.
@@ -81,7 +83,8 @@ class detail::Hold {
     throw Error{};
   }
 
-  static inline std::uint64_t interrupts = 0;  // rises before one leaves `interruptible`
+  // Rises before one leaves `interruptible`. Handlers run on the main thread alone.
+  static inline thread_local std::uint64_t interrupts = 0;
 
  private:
   struct Replaced {
@@ -97,6 +100,7 @@ class detail::Hold {
       } else {
         ++interrupts;
         handler(signal, frame);
+        --interrupts;  // it has raised nothing
       }
     });
   }

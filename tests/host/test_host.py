@@ -8,6 +8,7 @@ import pickle
 import signal
 import subprocess
 import sys
+import threading
 import traceback
 import typing
 import weakref
@@ -207,6 +208,46 @@ def test_alarms_that_raise_cost_a_program_none_of_its_handlers():
         "    assert own == {number: signal.getsignal(number) for number in own}\n"
     )
     subprocess.run([sys.executable, "-c", program], timeout=60, check=True)
+
+
+def test_a_handler_that_waited_gets_the_frame_that_runs():
+    names = []
+    former = signal.signal(signal.SIGUSR1, lambda _, frame: names.append(frame.f_code.co_name))
+    try:
+        probe.call_uninterrupted(partial(signal.raise_signal, signal.SIGUSR1))
+    finally:
+        signal.signal(signal.SIGUSR1, former)
+    assert names == ["test_a_handler_that_waited_gets_the_frame_that_runs"]
+
+
+def test_only_an_interrupt_of_its_own_thread_keeps_an_error_from_being_tolerated(alarm):
+    passes = genetic._graph_passes_validator
+    failing, raised = threading.Event(), threading.Event()
+
+    def refuse_after(signal_number):
+        def validator(_):
+            signal.raise_signal(signal_number)
+            raise KeyError
+
+        return validator
+
+    def refuse_late(_):
+        failing.set()
+        raised.wait(60)
+        raise KeyError
+
+    former = signal.signal(signal.SIGUSR1, lambda *_: None)
+    try:
+        assert not passes({}, refuse_after(signal.SIGUSR1))
+    finally:
+        signal.signal(signal.SIGUSR1, former)
+    with ThreadPoolExecutor(1) as pool:
+        judged = pool.submit(passes, {}, refuse_late)
+        failing.wait()
+        with pytest.raises(TimeoutError):
+            passes({}, refuse_after(signal.SIGALRM))
+        raised.set()
+        assert judged.result() is False
 
 
 def test_a_walk_can_be_interrupted():
