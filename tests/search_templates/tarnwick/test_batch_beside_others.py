@@ -147,22 +147,27 @@ STUCK = """
 import threading
 from quillmere.search_templates import tarnwick
 
-has_begun = threading.Event()
+all_wait = threading.Barrier(21)
 
 def wait_for_main_thread(event):
-    has_begun.set()
+    all_wait.wait()
     threading.Event().wait()
 
 config = tarnwick.ProcessEvaluationConfig(lifecycle_callback=wait_for_main_thread)
 arguments = [tarnwick.CandidateEvaluation(0, 0)], id
-threading.Thread(
-    target=tarnwick.evaluate_candidate_batch, args=arguments, kwargs={"config": config}, daemon=True
-).start()
-has_begun.wait()
+for _ in range(20):
+    threading.Thread(
+        target=tarnwick.evaluate_candidate_batch,
+        args=arguments,
+        kwargs={"config": config},
+        daemon=True,
+    ).start()
+all_wait.wait()
 """
 
 
-def test_a_program_may_end_while_a_callback_waits_for_it():
+def test_a_program_may_end_while_callbacks_wait_for_it():
+    """It gives all of them a few seconds, not each."""
     with programs() as start:
         program = start("-c", STUCK)
         assert program.communicate(timeout=60) == ("", "")

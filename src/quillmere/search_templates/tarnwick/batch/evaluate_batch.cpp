@@ -75,8 +75,8 @@ Object outcome(const Batch& batch) {
 }
 
 // While one lives, the end of the process waits for it before anything else: a batch on a thread of
-// its own then ends its workers and what they have started. One whose callback does not return, as
-// it may wait for the thread that is ending the process, gets only so much time.
+// its own then ends its workers and what they have started. Those whose callback does not return,
+// as it may wait for the thread that is ending the process, get only so much time together.
 class HoldsUpProcess {
  public:
   ~HoldsUpProcess() {
@@ -90,9 +90,16 @@ class HoldsUpProcess {
   static constexpr int before_all_others = 1000;
   static constexpr double longest_wait_seconds = 5.0;
 
+  static void wait_for(Ref over) {
+    if (process_ends_at == 0.0) process_ends_at = monotonic() + longest_wait_seconds;
+    over.call("wait"_n, waiting_time(process_ends_at - monotonic()));
+  }
+
+  static inline double process_ends_at = 0.0;  // once it has begun to wait
+
   const Object over_ = bound("threading"_n).call("Event"_n);
   const Object wait_ = import_from("multiprocessing.util", "Finalize")(
-      None, over_.attr("wait"_n), make_tuple(longest_wait_seconds),
+      None, make_closure("wait()", over_, [](Ref over) { wait_for(over); }),
       "exitpriority"_k = before_all_others);
 };
 
