@@ -300,6 +300,14 @@ def test_what_cannot_cross_between_the_processes(evaluate, first_time):
         evaluate([1], lambda candidate: Unpicklable(), n_jobs=1)
 
 
+def test_a_hardened_system_may_refuse_files_in_memory(evaluate, monkeypatch):
+    def refuse(*_):
+        raise PermissionError(errno.EACCES, "vm.memfd_noexec")
+
+    monkeypatch.setattr(os, "memfd_create", refuse)
+    assert [r.payload for r in evaluate(range(3), lambda c: c.graph)] == [0, 1, 2]
+
+
 def test_jobs_that_nobody_takes_leave_nothing_open(evaluate):
     files, threads = len(os.listdir("/proc/self/fd")), threading.active_count()
     with pytest.raises(ProcessEvaluationError):

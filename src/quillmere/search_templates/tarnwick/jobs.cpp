@@ -19,8 +19,10 @@ namespace {
 
 Descriptor nameless_file() {
   const Object os = bound("os"_n);
-  if (const Object in_memory = os.find_attr("memfd_create"_n))
-    return Descriptor{in_memory("quillmere-jobs")};
+  // A hardened system may refuse it.
+  if (const auto in_memory = attempt({PyExc_AttributeError, PyExc_OSError},
+                                     [&] { return os.call("memfd_create"_n, "quillmere-jobs"); }))
+    return Descriptor{*in_memory};
   const Object file = import_from("tempfile", "mkstemp")();
   os.call("unlink"_n, file.item(1));
   return Descriptor{file.item(0)};
