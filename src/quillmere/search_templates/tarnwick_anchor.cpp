@@ -1,10 +1,20 @@
 // The ownership anchor without an interpreter: it does what `_PROCESS_GROUP_ANCHOR_PROGRAM` does,
-// with the same command line, and is ready many times as fast.
+// with the same command line, and is ready many times as fast. When its parent dies, it also takes
+// the worker's group along: programs that a candidate has started, and a worker whose candidate has
+// changed its user, for which the kernel forgets the worker's own parent-death signal.
 
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/prctl.h>
 #include <unistd.h>
+
+namespace {
+
+int group_signal;
+
+void end_group(int) { kill(0, group_signal); }
+
+}  // namespace
 
 int main(int count, char** arguments) {
   if (count != 11) return 1;
@@ -19,7 +29,13 @@ int main(int count, char** arguments) {
   if (signal(term_signal, SIG_DFL) == SIG_ERR) return 1;
   if (signal(interrupt_signal, SIG_DFL) == SIG_ERR) return 1;
   if (getppid() != parent) return 1;
-  if (prctl(parent_death_operation, kill_signal, 0, 0, 0) != 0) return 1;
+  int parent_death_signal = kill_signal;
+  if (getpgrp() != getpgid(parent)) {
+    group_signal = kill_signal;
+    parent_death_signal = SIGRTMAX;
+    if (signal(parent_death_signal, end_group) == SIG_ERR) return 1;
+  }
+  if (prctl(parent_death_operation, parent_death_signal, 0, 0, 0) != 0) return 1;
   if (getppid() != parent) return 1;  // it died before the kernel was asked to tell
   if (write(ready_end, "1", 1) != 1) return 1;
   close(ready_end);

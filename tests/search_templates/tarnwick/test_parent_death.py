@@ -2,6 +2,7 @@
 
 import os
 import signal
+import subprocess
 import time
 from contextlib import suppress
 
@@ -14,6 +15,7 @@ def test_nothing_survives_the_parent(start_worker):
     read_end, write_end = os.pipe()
 
     def simulate(candidate):
+        subprocess.Popen(["sleep", "60"])
         os.write(write_end, b"%d " % os.getpid())
         time.sleep(60)
 
@@ -33,8 +35,8 @@ def test_nothing_survives_the_parent(start_worker):
             running = os.read(read_end, 100).split()
             assert running, "the parent ended early"
             groups += map(int, running)
-        # Each group has a worker and its anchor.
-        assert [len(live_members(group)) for group in groups] == [2, 2, 2]
+        # Each group has a worker, its anchor and the candidate's program.
+        assert [len(live_members(group)) for group in groups] == [3, 3, 3]
     finally:
         os.close(read_end)
         os.kill(parent, signal.SIGKILL)
