@@ -1,10 +1,12 @@
 """Who may get at what a contributor keeps."""
 
 import os
+import signal
 import stat
 
 import pytest
 
+from quillmere import private_files
 from quillmere.search_tracking import TRACKER_FILE, SearchTracker
 
 
@@ -32,3 +34,18 @@ def test_others_keep_out_of_a_data_directory(tmp_path, mode, others, expected):
         os.umask(before)
     assert stat.S_IMODE(folder.stat().st_mode) == expected
     assert stat.S_IMODE((folder / TRACKER_FILE).stat().st_mode) == 0o600
+
+
+def test_a_process_forked_meanwhile_does_not_keep_a_lock(tmp_path):
+    """As the workers of a search do on another thread."""
+    with private_files.locked(tmp_path / "a.lock"):
+        forked = os.fork()
+        if forked == 0:
+            signal.pause()
+            os._exit(0)
+    try:
+        with private_files.locked(tmp_path / "a.lock", wait=False):
+            pass
+    finally:
+        os.kill(forked, signal.SIGKILL)
+        os.waitpid(forked, 0)
