@@ -174,6 +174,38 @@ def test_a_program_may_end_while_callbacks_wait_for_it():
         assert program.returncode == 0
 
 
+OUTLIVE = """
+import threading
+from quillmere.search_templates import tarnwick
+
+has_begun, told = threading.Event(), threading.Event()
+
+def fail(result):
+    threading.main_thread().join()
+    raise ValueError
+
+def tell(error):
+    print(error.exc_type.__name__)
+    told.set()
+
+threading.excepthook = tell
+threading.Thread(target=told.wait).start()
+config = tarnwick.ProcessEvaluationConfig(
+    pre_dispatch_callback=lambda _: has_begun.set(), completed_result_callback=fail
+)
+arguments = [tarnwick.CandidateEvaluation(0, 0)], id
+threading.Thread(
+    target=tarnwick.evaluate_candidate_batch, args=arguments, kwargs={"config": config}, daemon=True
+).start()
+has_begun.wait()
+"""
+
+
+def test_an_error_is_told_while_other_threads_outlive_the_main_one():
+    with programs() as start:
+        assert start("-c", OUTLIVE).communicate(timeout=60) == ("ValueError\n", "")
+
+
 def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
     def simulate(candidate):
         time.sleep(1.5)

@@ -189,12 +189,15 @@ Object evaluate(Ref candidates, Ref simulate, Ref given_config) {
   return outcome(batch);
 }
 
-// Whether the process is ending, and this thread with it.
+// Whether the process is ending, and this thread with it. It lives on as long as one of its threads
+// that are no daemons.
 bool ends_with_process() {
   const Object threading = bound("threading"_n);
-  return threading.call("current_thread"_n).attr("daemon"_n).truth() &&
-         (!threading.call("main_thread"_n).call("is_alive"_n).truth() ||
-          import_from("multiprocessing.util", "is_exiting")().truth());
+  if (!threading.call("current_thread"_n).attr("daemon"_n).truth()) return false;
+  if (import_from("multiprocessing.util", "is_exiting")().truth()) return true;
+  for (const Object& thread : iterate(threading.call("enumerate"_n)))
+    if (!thread.attr("daemon"_n).truth() && thread.call("is_alive"_n).truth()) return false;
+  return true;
 }
 
 }  // namespace
