@@ -23,4 +23,10 @@ PyObject* answer(Act act) {
   return nullptr;
 }
 
+// `__class__` of an object that stands for one of the host's own kind, as `isinstance` sees it.
+template <PyTypeObject* Type>
+PyObject* shown_class(PyObject*, void*) {
+  return Py_NewRef(reinterpret_cast<PyObject*>(Type));
+}
+
 }  // namespace host

@@ -28,12 +28,14 @@ struct Callable {
   const Declaration* declaration;
   Body* body;
   bool owns_body;
+  PyObject* names;  // those of the module that it was made for, held for good
 };
 
 Callable* as_callable(PyObject* object) { return reinterpret_cast<Callable*>(object); }
 
 PyObject* call(PyObject* self, PyObject* arguments, PyObject* keywords) {
   const Callable& callable = *as_callable(self);
+  module_names = callable.names;  // a second copy of the module may have been loaded meanwhile
   bool entered = false;
   PyObject* const result = answer([&] {
     PyObject* values[most_parameters];
@@ -86,7 +88,10 @@ PyObject* signature(PyObject* self, void*) {
 }
 
 // Where annotations are looked up.
-PyObject* globals(PyObject*, void*) { return Py_NewRef(module_names); }
+PyObject* globals(PyObject* self, void*) { return Py_NewRef(as_callable(self)->names); }
+
+// Whoever asks a function for its code wants to know whether it is a coroutine, or the like.
+PyObject* code(PyObject*, void*) { return reinterpret_cast<PyObject*>(PyCode_NewEmpty("", "", 0)); }
 
 // Pickled and copied by name, like the host's own functions.
 PyObject* reduce(PyObject* self, PyObject*) {
@@ -106,6 +111,8 @@ PyTypeObject* callable_type() {
   static PyGetSetDef computed[] = {
       {"__signature__", signature, nullptr, nullptr, nullptr},
       {"__globals__", globals, nullptr, nullptr, nullptr},
+      {"__code__", code, nullptr, nullptr, nullptr},
+      {"__class__", shown_class<&PyFunction_Type>, nullptr, nullptr, nullptr},
       {"__dict__", PyObject_GenericGetDict, PyObject_GenericSetDict, nullptr, nullptr},
       {nullptr, nullptr, nullptr, nullptr, nullptr}};
   static PyMethodDef methods[] = {{"__reduce__", reduce, METH_NOARGS, nullptr},
@@ -158,6 +165,7 @@ Object make(const Declaration& declaration, Ref documentation, Body* body, bool 
   callable->declaration = &declaration;
   callable->body = body;
   callable->owns_body = owns_body;
+  callable->names = module_names;
   PyObject_GC_Track(reinterpret_cast<PyObject*>(callable));
   return Object::take(reinterpret_cast<PyObject*>(callable));
 }

@@ -127,6 +127,9 @@ PyTypeObject* generator_type() {
   static PyMemberDef members[] = {
       {"__name__", T_STRING, offsetof(Generator, name), READONLY, nullptr},
       {nullptr, 0, 0, 0, nullptr}};
+  static PyGetSetDef computed[] = {
+      {"__class__", shown_class<&PyGen_Type>, nullptr, nullptr, nullptr},
+      {nullptr, nullptr, nullptr, nullptr, nullptr}};
   static PyMethodDef methods[] = {{"send", send, METH_O, nullptr},
                                   {"throw", throw_into, METH_VARARGS, nullptr},
                                   {"close", close, METH_NOARGS, nullptr},
@@ -144,6 +147,7 @@ PyTypeObject* generator_type() {
   type.tp_finalize = finalize;
   type.tp_dealloc = deallocate_generator;
   type.tp_members = members;
+  type.tp_getset = computed;
   type.tp_methods = methods;
   checked(PyType_Ready(&type));
   return &type;

@@ -4,17 +4,25 @@
 
 namespace host {
 
+namespace {
+
+// By what stands in the builtins, as an import statement does.
+Object import_with(const char* module, Ref names) {
+  const Object import = Ref{PyEval_GetBuiltins()}.item("__import__"_n);
+  return import(module, Ref{module_names}, None, names, 0);
+}
+
+}  // namespace
+
 Object import_module(const char* module) {
   // With a list of names the import gives the module itself, not its outermost package. This name
   // every module has, so nothing else is imported on its account.
-  const Object names = make_tuple("__name__"_n);
-  return Object::take(PyImport_ImportModuleLevel(module, module_names, nullptr, names.get(), 0));
+  return import_with(module, make_tuple("__name__"_n));
 }
 
 Object import_from(const char* module, const char* name) {
   const Object names = make_tuple(name);
-  const Object parent =
-      Object::take(PyImport_ImportModuleLevel(module, module_names, nullptr, names.get(), 0));
+  const Object parent = import_with(module, names);
   if (Object found = parent.find_attr(names.item(0))) return found;
   // A submodule that is still loading is not an attribute of its package yet.
   const Object path = text(module, ".", name);

@@ -198,4 +198,25 @@ void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& 
   }
 }
 
+Entered::Entered(Ref manager) : manager_(manager), value_(manager.call("__enter__"_n)) {}
+
+Entered::~Entered() {
+  finally([this] { manager_.call("__exit__"_n, None, None, None); });
+}
+
+// The host enters a `Condition` in Python, where an interrupt may leave it locked for good.
+Locked::Locked(Ref lock)
+    : lock_(lock), is_condition_(lock.isinstance(import_from("threading", "Condition"))) {
+  lock_.call(is_condition_ ? "acquire"_n : "__enter__"_n);
+}
+
+Locked::~Locked() {
+  finally([this] {
+    if (is_condition_)
+      lock_.call("release"_n);
+    else
+      lock_.call("__exit__"_n, None, None, None);
+  });
+}
+
 }  // namespace host

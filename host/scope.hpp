@@ -66,32 +66,32 @@ auto if_it_works(Act act) {
   return result;
 }
 
-// Holds one of the host's locks (anything with acquire and release) while the scope lasts.
+// `with`: enters a file, a listing or anything else, and leaves it when the scope ends.
+class Entered {
+ public:
+  explicit Entered(Ref manager);
+  ~Entered();
+  Entered(const Entered&) = delete;
+  Entered& operator=(const Entered&) = delete;
+
+  Ref value() const { return value_; }
+
+ private:
+  Object manager_;
+  Object value_;
+};
+
+// `with` for a lock.
 class Locked {
  public:
-  explicit Locked(Ref lock) : lock_(lock) { lock_.call("acquire"_n); }
-  ~Locked() {
-    finally([this] { lock_.call("release"_n); });
-  }
+  explicit Locked(Ref lock);
+  ~Locked();
   Locked(const Locked&) = delete;
   Locked& operator=(const Locked&) = delete;
 
  private:
   Object lock_;
-};
-
-// `with` for a file, a listing or anything else that only has to be closed.
-class Closing {
- public:
-  explicit Closing(Ref resource) : resource_(resource) {}
-  ~Closing() {
-    finally([this] { resource_.call("close"_n); });
-  }
-  Closing(const Closing&) = delete;
-  Closing& operator=(const Closing&) = delete;
-
- private:
-  Object resource_;
+  bool is_condition_;
 };
 
 namespace detail {

@@ -1,4 +1,5 @@
 import _thread
+import builtins
 import copy
 import dataclasses
 import gc
@@ -18,12 +19,13 @@ from concurrent.futures import ThreadPoolExecutor
 from functools import partial
 from itertools import repeat
 from types import SimpleNamespace
+from unittest.mock import create_autospec, patch
 
 import pytest
 import quillmere_host_probe as probe
 
 from quillmere.cli import fenwarrow
-from quillmere.search_templates import genetic
+from quillmere.search_templates import genetic, tarnwick
 from quillmere.simulation import rudhaven
 
 
@@ -109,6 +111,37 @@ def test_a_module_outlives_a_failed_second_import(monkeypatch):
     assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
 
 
+def test_a_second_copy_of_a_module_leaves_the_first_one_as_it_is(monkeypatch):
+    with patch.dict(sys.modules):
+        del sys.modules[probe.__name__]
+        second = importlib.import_module(probe.__name__)
+        assert second is not probe and second.call_fixed(1, 2, 3) == (1, 2, 3)
+    monkeypatch.setattr(probe, "fixed", lambda a, b, *, c: "replaced")
+    assert probe.call_fixed(1, 2, 3) == "replaced"
+
+
+def test_imports_ask_what_stands_in_the_builtins(monkeypatch):
+    def refuse(name, *arguments):
+        raise ImportError(name)
+
+    monkeypatch.setattr(builtins, "__import__", refuse)
+    with pytest.raises(ImportError, match="threading"):
+        probe.wait(SimpleNamespace(wait=bool), threading.Lock())
+
+
+def test_mocks_and_inspections_take_functions_for_functions():
+    mock = create_autospec(probe.fixed)
+    mock(1, b=2, c=3)
+    mock.assert_called_with(1, 2, c=3)
+    with pytest.raises(TypeError):
+        mock(1)
+    with patch.object(tarnwick.CandidateEvaluation, "for_child", autospec=True) as for_child:
+        candidate = tarnwick.CandidateEvaluation(1, "graph")
+        candidate.for_child()
+    for_child.assert_called_once_with(candidate)
+    assert inspect.isgenerator(probe.countdown([]))
+
+
 def test_tracebacks_name_the_functions():
     class Broken(dict):
         def items(self):
@@ -139,10 +172,10 @@ def test_errors_are_chained_as_the_host_chains_them():
 
 def test_a_lock_that_cannot_be_released_hides_no_error(monkeypatch):
     class Lock:
-        def acquire(self):
+        def __enter__(self):
             pass
 
-        def release(self):
+        def __exit__(self, *error):
             raise ValueError("release")
 
     reported = []
@@ -157,11 +190,11 @@ def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost(alarm):
         def __init__(self, interrupted=False):
             self.log, self.interrupted = [], interrupted
 
-        def acquire(self):
-            self.log.append("acquire")
+        def __enter__(self):
+            self.log.append("enter")
 
-        def release(self):
-            self.log.append("release")
+        def __exit__(self, *error):
+            self.log.append("exit")
             if self.interrupted:
                 raise KeyboardInterrupt
 
@@ -174,15 +207,15 @@ def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost(alarm):
 
     # An ordinary error, but none of the lock's.
     with pytest.raises(TimeoutError):
-        release = partial(signal.raise_signal, signal.SIGALRM)
-        probe.wait(set_event, SimpleNamespace(acquire=int, release=release))
+        leave = partial(signal.raise_signal, signal.SIGALRM)
+        probe.wait(set_event, SimpleNamespace(__enter__=int, __exit__=lambda *error: leave()))
 
     # The signal comes in a call that does not look for it, the lock's release is what would.
     lock = Lock()
     signals = defaultdict(_thread.interrupt_main)
     with pytest.raises(KeyboardInterrupt):
         probe.wait(SimpleNamespace(wait=signals.__getitem__), lock)
-    assert lock.log == ["acquire", "release"]
+    assert lock.log == ["enter", "exit"]
 
 
 def test_alarms_that_raise_cost_a_program_none_of_its_handlers():

@@ -65,8 +65,8 @@ Function<Object(Ref, Ref)> read_process_identity{
   const Object number = to_int(pid);
   const Object path =
       bound("os"_n).attr("path"_n).call("join"_n, proc_root, to_text(number), "stat");
-  const Object file = evaluate("open")(path, "encoding"_k = "utf-8");
-  const Closing closing{file};
+  const Entered opened{evaluate("open")(path, "encoding"_k = "utf-8")};
+  const Ref file = opened.value();
   // The kernel cuts a long command name anywhere, also inside a character.
   if (const Object configure = file.find_attr("reconfigure"_n)) configure("errors"_k = "replace");
   return parse_stat(file.call("read"_n), number);
@@ -89,9 +89,8 @@ bool look_at_groups(GroupsSeen& seen, Ref given_root, const std::set<long long>&
     // Only the kernel's own table can be asked for a group without opening a file.
     const bool ask_kernel =
         os.call("fspath"_n, proc_root).equals("/proc"_n) && os.find_attr("getpgid"_n);
-    const Object listing = os.call("scandir"_n, proc_root);
-    const Closing closing{listing};
-    for (const Object& entry : iterate(listing)) {
+    const Entered listing{os.call("scandir"_n, proc_root)};
+    for (const Object& entry : iterate(listing.value())) {
       const Object name = entry.attr("name"_n);
       const std::optional<long long> pid = pid_from(utf8(name));
       if (!pid || apart.contains(*pid)) continue;
