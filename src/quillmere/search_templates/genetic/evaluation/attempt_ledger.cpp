@@ -10,8 +10,6 @@ namespace genetic {
 
 namespace {
 
-Object new_queue() { return tarnwick.get().call("_fork_context"_n).call("SimpleQueue"_n); }
-
 // Another's queue may have no more than `put` and `get`.
 void replace_part(Ref queue, Ref name, Ref part) {
   if (queue.find_attr(name)) queue.set_attr(name, part);
@@ -39,7 +37,7 @@ Object current_state(Ref self, Ref candidate_index) {
 
 void drain(Ref self) { self.call("_drain_backtest_boundaries"_n); }
 
-bool is_cancelled(Ref self) { return self.attr("_ctx"_n).call("_submission_cancelled"_n).truth(); }
+Object is_cancelled(Ref self) { return self.attr("_ctx"_n).call("_submission_cancelled"_n); }
 
 bool holds(Ref state, Ref flag) { return state.item(flag).truth(); }
 
@@ -64,7 +62,8 @@ Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_proce
                                         [](Ref self) {
   if (!self.attr("_backtest_boundary_queue"_n).is_none()) return;
   const Uninterrupted making;  // half a queue could not be closed
-  const Object requests = new_queue();
+  const Object processes = tarnwick.get().call("_fork_context"_n);
+  const Object requests = processes.call("SimpleQueue"_n);
   // So short a message is written in one piece without a lock, which a worker that is killed
   // meanwhile would keep from all others.
   replace_part(requests, "_wlock"_n, None);
@@ -72,7 +71,7 @@ Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_proce
   self.set_attr(search_run::wake_reader(), read_end(requests));
   const Object all_answers = make_dict();
   for (const Object& index : iterate(self.attr("_graphs"_n))) {
-    const Object answers = new_queue();
+    const Object answers = processes.call("SimpleQueue"_n);
     // Only one worker at a time reads them, and none may keep a lock from the next.
     replace_part(answers, "_rlock"_n, import_from("contextlib", "nullcontext")());
     all_answers.set_item(index, answers);

@@ -63,10 +63,11 @@ Function<Object(Ref, Ref, bool, bool, bool)> process_attempt_blocker{
   return blocker;
 }};
 
-Function<Object(Ref, Ref, Ref, bool, bool, bool)> process_attempt_evidence{
+Function<Object(Ref, Ref, Ref, bool, bool, Ref)> process_attempt_evidence{
     "_process_attempt_evidence(ctx, reason, detail, dispatched, backtest_started, cancelled)",
     [](Ref context, Ref reason, Ref detail, bool dispatched, bool backtest_started,
-       bool cancelled) {
+       Ref given_cancelled) {
+  const bool cancelled = given_cancelled.truth();
   const Classification end = classify({dispatched, backtest_started, cancelled});
   const Object blocker =
       process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled);
@@ -80,12 +81,13 @@ Function<Object(Ref, Ref, Ref, bool, bool, bool)> process_attempt_evidence{
                    "classification_source_override"_k = end.source);
 }};
 
-Function<void(Ref, Ref, Ref, Ref, bool, bool, bool)> finalize_process_failure_attempt{
+Function<void(Ref, Ref, Ref, Ref, bool, bool, Ref)> finalize_process_failure_attempt{
     "_finalize_process_failure_attempt(ctx, attempt_id, reason, detail=None, *, dispatched, "
     "backtest_started, cancelled=False)\n"
     "Finalize an attempt that cannot reach the parent result recorder.",
     [](Ref context, Ref attempt_id, Ref reason, Ref detail, bool dispatched, bool backtest_started,
-       bool cancelled) {
+       Ref given_cancelled) {
+  const bool cancelled = given_cancelled.truth();
   const Classification end = classify({dispatched, backtest_started, cancelled});
   const Object not_evaluated = not_evaluated_verdict();
   const Object finalize = context.attr("_tracker"_n).attr("finalize_simulation_attempt"_n);

@@ -18,9 +18,9 @@ struct Progress {
 // (reason, detail, dispatched, backtest started, cancelled): why there are no stats
 extern Function<Object(Ref, Ref, bool, bool, bool)> process_attempt_blocker;
 // (context, and then the same)
-extern Function<Object(Ref, Ref, Ref, bool, bool, bool)> process_attempt_evidence;
+extern Function<Object(Ref, Ref, Ref, bool, bool, Ref)> process_attempt_evidence;
 // (context, attempt, and then the same)
-extern Function<void(Ref, Ref, Ref, Ref, bool, bool, bool)> finalize_process_failure_attempt;
+extern Function<void(Ref, Ref, Ref, Ref, bool, bool, Ref)> finalize_process_failure_attempt;
 
 // (context, event of the batch evaluator): the marker of an evaluation that has started, or None
 extern Function<Object(Ref, Ref)> write_parent_tarnwick_attempt_marker;
