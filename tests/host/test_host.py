@@ -450,8 +450,8 @@ def test_a_process_ends_cleanly_under_waiting_daemon_threads():
     program = (
         "import sys, threading, time, quillmere_host_probe as probe\n"
         "class Broken:\n"
-        "    acquire = lambda self: None\n"
-        "    release = lambda self: 1 / 0\n"
+        "    __enter__ = lambda self: None\n"
+        "    __exit__ = lambda self, *error: 1 / 0\n"
         "sys.unraisablehook = lambda report: time.sleep(0.0001)\n"
         "for target in (probe.wait, probe.wait_after_error):\n"
         "    for lock in (threading.RLock(), Broken()):\n"
