@@ -6,6 +6,7 @@
 # make format     lay out all code; make check-format only looks
 
 SHELL := bash
+export PIP_DISABLE_PIP_VERSION_CHECK := 1
 TESTS ?= tests
 BENCH ?=
 python := .venv/bin/python
