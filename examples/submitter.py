@@ -14,7 +14,7 @@ from pathlib import Path
 from connection import NO_SENSE, Connection
 
 from quillmere.search_tracking import SearchTracker
-from quillmere.submissions.prestoval import notify_submission_status
+from quillmere.submissions import prestoval
 
 LAST_WORDS = {
     *("signal_is_rejected", "signal_os_failed", "signal_useful", "signal_not_useful"),
@@ -74,11 +74,13 @@ def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> tuple[bool,
     status, reason = answer["status"], answer.get("rejection_reason")
     if not isinstance(reason, str | None):
         raise TypeError("a reason is a text")
+    if status not in prestoval._TRACKER_VALID_STATUSES:
+        raise ValueError(f"{status!r} is no status of a signal")
     with tracker.transaction() as record:
         before = record.execute(SAID, [eval_id]).fetchone()
         # Or what this answer leaves out would stay as an altered one has put it.
         record.execute("DELETE FROM submissions WHERE submission_id = ?", [eval_id])
-        notify_submission_status(
+        prestoval.notify_submission_status(
             eval_id,
             status,
             tracker=tracker,

@@ -197,7 +197,7 @@ class Uploader:
         body = gzip.compress(encode(batch.events), 1)
         self.mark_sending(batch, len(body))
         try:
-            words = self.request("upload", body)
+            words = list(self.request("upload", body))
             self.finish_upload(batch, words)
         except NO_SENSE as error:
             self.connection.complain("upload", error)

@@ -35,13 +35,16 @@ SELECT COUNT(*) FROM signal_evaluations WHERE contributor_source_id > (
 
 
 def deliver(
-    data_dir: Path, service: str, stop: threading.Event, show: Callable[[str], None]
+    data_dir: str | Path, service: str, stop: threading.Event, show: Callable[[str], None]
 ) -> bool:
     """Goes on until nothing waits or `stop` is set; returns whether nothing waits.
 
     It may also be killed: the next one goes on. `service` is an address, best with https. What it
     rejects is believed if its root key is the one that the package was built with.
     """
+    if not service.startswith(("https://", "http://")):
+        raise ValueError(f"{service} does not begin with https:// or http://")
+    data_dir = Path(data_dir)
     try:
         with private_files.locked(data_dir / "delivery.lock", wait=False):
             return _deliver(data_dir, service, stop, show)

@@ -128,7 +128,7 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
     assert len(service.held) == 1
 
 
-@pytest.mark.parametrize("answer", [{"status": "fine"}, ValueError("no such path")])
+@pytest.mark.parametrize("answer", [{"status": "fine"}, None, ValueError("no such path")])
 def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, caplog, answer):
     evaluate(tmp_path, "volume")
     asked = Counter()
