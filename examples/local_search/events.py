@@ -140,6 +140,8 @@ def _owner(data_dir: Path) -> dict:
     file = data_dir / "identity.json"
     try:
         entered = json.loads(file.read_text()) if file.exists() else {}
+        if entered and "wallet_address" not in entered:
+            raise ValueError("it has no wallet_address")
         made_up = {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex}
         owner = made_up | entered
         wallet = ambrecott._normalized_wallet(owner["wallet_address"])

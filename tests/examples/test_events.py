@@ -49,12 +49,18 @@ def test_a_search_survives_a_consent_that_says_nothing(tmp_path, text):
 def test_nothing_is_stored_for_an_owner_who_was_mistyped(tmp_path):
     backtester = Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0})
     evaluate(RecordingContext(backtester, tmp_path), "volume")
-    for mistyped in {"wallet_address": "0x12"}, {"wallet_address": None}, {"instance": 1}, []:
+    wallet = "0x" + "aB" * 20
+    for mistyped in (
+        {"wallet_address": "0x12"},
+        {"wallet_address": None},
+        {"wallet": wallet},  # or one that is made up would earn it all
+        {"wallet_address": wallet, "instance": 1},
+        [],
+    ):
         (tmp_path / "identity.json").write_text(json.dumps(mistyped))
         for use in agree, capture_evaluations:
             with pytest.raises(RuntimeError, match=r"identity\.json"):
                 use(tmp_path)
-    wallet = "0x" + "aB" * 20
     (tmp_path / "identity.json").write_text(json.dumps({"wallet_address": wallet}))
     capture_evaluations(tmp_path)
     with closing(Store(tmp_path)) as store:
