@@ -39,6 +39,9 @@ class Stats:
     passed: bool = True  # the gates
 
     def __post_init__(self):
+        for name, value in vars(self).items():
+            if isinstance(value, np.generic):  # the record keeps only Python's own numbers
+                object.__setattr__(self, name, value.item())
         for name in calderun._CORE_BACKTEST_STATS_FIELDS:
             if not math.isfinite(value := getattr(self, name)):
                 raise ValueError(f"the {name} is {value}")
@@ -67,13 +70,15 @@ class Backtester:
     """
 
     def __init__(self, market: Market, *, neutral: bool = True, thresholds: dict | None = None):
-        for name in thresholds or ():
+        for name, value in (thresholds or {}).items():
             if name not in _THRESHOLDS:
                 raise ValueError(
                     f"no gate has a {name}; there are {', '.join(sorted(_THRESHOLDS))}"
                 )
+            if not math.isfinite(value):
+                raise ValueError(f"the {name} is {value}")
         self.registry = Registry()
-        self.thresholds = thresholds
+        self.thresholds = thresholds and {name: float(at) for name, at in thresholds.items()}
         self.market = market
         self._neutral = neutral
 
@@ -123,6 +128,8 @@ class Backtester:
     def _positions(self, graph: dict) -> np.ndarray:
         signal = self._evaluate(graph)
         if self._neutral:
+            if signal.shape[1] == 1:
+                raise ValueError("positions in one asset are never neutral: give neutral=False")
             signal = signal - signal.mean(axis=1, keepdims=True)
         size = np.abs(signal).sum(axis=1, keepdims=True)
         return np.divide(signal, size, out=np.zeros_like(signal), where=size > 1e-12)
@@ -133,6 +140,8 @@ class Backtester:
         if node["type"] == "rotation":
             function = self.registry.get_entry(node["node"]).factory
             values = function(*(self._evaluate(child) for child in node["children"]))
+            if values is None:
+                raise TypeError(f"{node['node']} returns nothing")
             return as_bars(node["node"], values, self.market.returns.shape)
         return node["node"]
 

@@ -61,6 +61,8 @@ class Market:
 
     def __post_init__(self):
         shape = np.shape(self.returns)
+        if len(shape) != 2:
+            raise ValueError(f"returns has the shape {shape}, not one of minutes and assets")
         features = {name: as_bars(name, values, shape) for name, values in self.features.items()}
         object.__setattr__(self, "returns", as_bars("returns", self.returns, shape))
         object.__setattr__(self, "features", features)

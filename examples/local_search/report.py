@@ -2,6 +2,7 @@
 
 import json
 import math
+import re
 import shutil
 import sqlite3
 import sys
@@ -20,7 +21,7 @@ def in_one_line(error: Exception) -> str:
     """Its type, its text and its last line that is not a library's."""
     text = " ".join(str(error).split())
     places = traceback.extract_tb(error.__traceback__)
-    own = [place for place in places if "/lib/python3" not in place.filename]
+    own = [place for place in places if not re.search(r"/lib/python3|\.cpp$", place.filename)]
     place = (own or places)[-1]
     return f"{type(error).__name__}: {text} ({Path(place.filename).name}, line {place.lineno})"
 

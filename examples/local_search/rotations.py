@@ -3,6 +3,8 @@
 Each is declared once. Its arguments without a default are data, which it can read but not change;
 those with one are settings, such as a window in minutes. Every function gives finite numbers for
 finite numbers. The subfamily says what is better about a signal once the function stands above it.
+
+Give a function that you have changed another name: what was evaluated under the old one is known.
 """
 
 import inspect
@@ -47,6 +49,8 @@ def rotation(family: str, subfamily: str = "other", *, stateful: bool = False):
                 schema[name] = {"type": "data"}
             else:
                 kind = type(parameter.default).__name__
+                if kind not in ("int", "float", "bool"):
+                    raise TypeError(f"{name}={parameter.default!r} is no int, float or bool")
                 schema[name] = {"type": kind, "default": parameter.default}
         name = function.__name__
         ROTATIONS[name] = Rotation(name, family, stateful, schema, function, subfamily)

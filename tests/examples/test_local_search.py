@@ -102,6 +102,14 @@ def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
     }
 
 
+def test_a_setting_that_no_search_would_draw_is_refused():
+    with pytest.raises(TypeError, match="mode='up' is no int, float or bool"):
+
+        @rotation("own")
+        def turn(x, mode="up"):
+            return x
+
+
 def test_gaps_in_a_market_are_refused():
     volume = np.ones((4, 2))
     volume[2, 1] = np.nan

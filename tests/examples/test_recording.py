@@ -3,6 +3,7 @@
 import math
 from dataclasses import replace
 
+import numpy as np
 import pytest
 from local_search.backtester import Backtester
 from local_search.market import make_market
@@ -20,6 +21,10 @@ def graph(node, *children):
 
 ENDS = {
     "accepted": ({}, "accepted", None, None),
+    "numbers of NumPy": (
+        {"row_count": np.int64(9), "unseen_sharpe": np.float32(1.5)},
+        *("accepted", None, None),
+    ),
     "gate": ({"turnover": 3.0}, "threshold_rejected", "expected_rejection", "turnover_exceeded"),
     "pool": (
         {"correlation": -0.705},
