@@ -22,6 +22,7 @@ For other rules of trading, derive from `Backtester` and replace `run_backtest`;
 see `rotations.py`.
 """
 
+import os
 import random
 import sqlite3
 import threading
@@ -82,7 +83,7 @@ def run(
         context = RecordingContext(
             backtester,
             data_dir,
-            workers=workers,
+            workers=min(workers, os.cpu_count() or 1),
             seed=seed,
             stop=stop,
             on_record=on_record,
@@ -123,6 +124,7 @@ def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[Non
         return calderun.graph_identity(graph) not in known
 
     def draw_new(*arguments, **options) -> Iterator[dict]:
+        known.update(context.evaluated_graphs())  # another search may run beside this one
         yield from filter(is_new, islice(draw(*arguments, **options), 10_000))
         context._stop_event.set()  # next to none is left
 

@@ -1,6 +1,7 @@
 """What one search leaves to the next in the same data directory."""
 
 import json
+import math
 import os
 import signal
 import sqlite3
@@ -123,9 +124,15 @@ def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
     graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
     assert len(set(graphs)) == len(graphs) > 0
 
+    beside = RecordingContext(backtester, tmp_path)
+    with genetic_search._only_new_graphs(beside, set()):  # it began before those were evaluated
+        assert list(genetic._halvaric_graphs(beside)) == []
+
 
 def test_a_search_without_the_right_gates_is_refused(tmp_path):
     with pytest.raises(ValueError, match="needs thresholds"):
         genetic_search.run(Backtester(MARKET), tmp_path, graphs=1)
     with pytest.raises(ValueError, match="^no gate has a sharp_min; there are .*, sharpe_min"):
         Backtester(MARKET, thresholds={"sharp_min": 15.0})
+    with pytest.raises(ValueError, match="the sharpe_min is nan"):
+        Backtester(MARKET, thresholds={"sharpe_min": math.nan})
