@@ -15,6 +15,7 @@ from . import genetic_search, random_search
 from .backtester import Backtester
 from .context import SearchContext
 from .market import make_market
+from .report import print_found
 
 ROOT = Path(__file__).parents[2]
 GRAPHS = 500
@@ -60,6 +61,9 @@ def main() -> int:
         type=positive,
         help=f"of {random_search.BATCH_SIZE} signals each, with --random (default: {BATCHES})",
     )
+    parser.add_argument(
+        "--found", action="store_true", help="only list all signals that have passed so far"
+    )
     options = parser.parse_args()
     if options.random and options.graphs:
         parser.error("--random counts in --batches, not in --graphs")
@@ -73,6 +77,9 @@ def main() -> int:
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
     signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # a pager may be left early
+
+    if options.found:
+        return print_found(options.data_dir or default_data_dir())
 
     market = make_market(options.seed or 1)
     if next(halvaric(SearchContext(Backtester(market))), None) is None:

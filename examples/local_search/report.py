@@ -13,6 +13,8 @@ from collections.abc import Collection
 from contextlib import closing
 from pathlib import Path
 
+from quillmere.search_tracking import TRACKER_FILE
+
 from .backtester import Stats
 from .signals import Signal, best, formula
 
@@ -141,6 +143,20 @@ def print_best(signals: Collection[Signal]) -> None:
     print("  seen  unseen  signal")
     for signal in best(signals):
         print(f"{signal.sharpe:6.1f}  {signal.unseen_sharpe:6.1f}  {formula(signal.graph)}")
+
+
+def print_found(data_dir: Path) -> int:
+    """All signals that passed, whenever that was, under the ids that the service knows."""
+    if not (file := data_dir / TRACKER_FILE).exists():
+        print(f"No search has left a record in {data_dir}.", file=sys.stderr)
+        return 1
+    with closing(sqlite3.connect(file)) as connection:
+        found = connection.execute(
+            "SELECT eval_id, sharpe, graph_json FROM evaluations WHERE passed ORDER BY sharpe DESC"
+        ).fetchall()
+    for eval_id, sharpe, graph in found:
+        print(f"{eval_id}  {sharpe:6.1f}  {formula(json.loads(graph))}")
+    return 0
 
 
 def print_record(file: Path, run_id: str) -> None:

@@ -98,6 +98,8 @@ def test_a_user_searches_and_delivers_twice(tmp_path, start):
         assert len(shown_now) == min(len(passed) - submitted, 10)
         assert shown.endswith("The chain of checkpoints is sound.\nNothing waits.\n")
         delivered, submitted = evaluated, len(passed)
+    found, _ = start("-m", "local_search", "--found", "--data-dir", tmp_path).communicate()
+    assert {(line.split()[0],) for line in found.splitlines()} == set(passed)
 
 
 def evaluate(data_dir, feature):
