@@ -27,7 +27,7 @@ import random
 import sqlite3
 import threading
 from collections.abc import Iterator
-from contextlib import contextmanager, suppress
+from contextlib import suppress
 from itertools import islice
 from pathlib import Path
 
@@ -89,7 +89,7 @@ def run(
             on_record=on_record,
         )
         leftovers.settle(context)
-        known = context.evaluated_graphs()
+        _leave_out_known_graphs(context)
     except (OSError, sqlite3.Error) as error:
         return f"No record can be kept in {data_dir}: {error}"
 
@@ -98,8 +98,7 @@ def run(
         template._store_rng_state(random.Random(seed))
     failure = None
     try:
-        with _only_new_graphs(context, known):
-            template(context)
+        template(context)
     except KeyboardInterrupt:
         failure = "The search was interrupted."
     except (OSError, RuntimeError, sqlite3.Error) as error:
@@ -115,27 +114,32 @@ def run(
     return failure
 
 
-@contextmanager
-def _only_new_graphs(context: RecordingContext, known: set[str]) -> Iterator[None]:
-    """Meanwhile, the template neither draws nor breeds graphs that earlier searches evaluated."""
-    draw = genetic._halvaric_graphs
-
-    def is_new(graph: dict) -> bool:
-        return calderun.graph_identity(graph) not in known
-
-    def draw_new(*arguments, **options) -> Iterator[dict]:
-        known.update(context.evaluated_graphs())  # another search may run beside this one
-        yield from filter(is_new, islice(draw(*arguments, **options), 10_000))
-        context._stop_event.set()  # next to none is left
+def _leave_out_known_graphs(context: RecordingContext) -> None:
+    """Its template neither draws nor breeds graphs that any search has evaluated."""
+    known = context.evaluated_graphs()
 
     def validate(graph: dict) -> None:
         context._backtester.validate_graph(graph)
-        if not is_new(graph):
+        if calderun.graph_identity(graph) in known:
             raise ValueError("this graph was evaluated before")
 
     context._graph_validator = validate
-    genetic._halvaric_graphs = draw_new
-    try:
-        yield
-    finally:
-        genetic._halvaric_graphs = draw
+    context.known = known
+
+
+_draw = genetic._halvaric_graphs
+
+
+def _draw_unknown(context: RecordingContext, *arguments, **options) -> Iterator[dict]:
+    graphs = _draw(context, *arguments, **options)
+    if not hasattr(context, "known"):
+        yield from graphs
+        return
+    context.evaluated_graphs()  # another search may run beside this one
+    for graph in islice(graphs, 10_000):
+        if calderun.graph_identity(graph) not in context.known:
+            yield graph
+    context._stop_event.set()  # next to none is left
+
+
+genetic._halvaric_graphs = _draw_unknown

@@ -110,22 +110,29 @@ class RecordingContext(SearchContext):
         self._last_evaluation_record = None
         self._evidence = {}
         self._activated_attempt = None
+        self._evaluated_graphs = set()
+        self._last_known_row = 0
         with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
             with suppress(sqlite3.OperationalError):  # it has this column
                 connection.execute(NAMED_UNIVERSE)
 
     def evaluated_graphs(self) -> set[str]:
-        """The identities of all that were evaluated on this market, in whichever search."""
+        """The identities of all that were evaluated on this market, in whichever search.
+
+        It is the same set each time, to which the new ones are added.
+        """
         with self._tracker.transaction() as connection:
             rows = connection.execute(
-                "SELECT expression_identity FROM simulation_attempts"
-                " WHERE market_id = ? AND attempt_id IN"
-                " (SELECT attempt_id FROM evaluations"
-                " WHERE named_universe = ? AND sharpe IS NOT NULL)",
-                (str(self._market_id), self._named_universe),
+                "SELECT evaluations.rowid, expression_identity"
+                " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
+                " WHERE evaluations.rowid > ? AND named_universe = ? AND market_id = ?"
+                " AND sharpe IS NOT NULL ORDER BY evaluations.rowid",
+                (self._last_known_row, self._named_universe, str(self._market_id)),
             )
-            return {identity for (identity,) in rows}
+            for self._last_known_row, identity in rows:
+                self._evaluated_graphs.add(identity)
+        return self._evaluated_graphs
 
     def _evaluate_for_template(self, graph: dict) -> dict:
         self._last_evaluation_record = None

@@ -118,15 +118,14 @@ def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
     monkeypatch.setattr("local_search.context.ROTATIONS", {"negate": ROTATIONS["negate"]})
     monkeypatch.setattr("local_search.context.EraConfig", lambda: EraConfig(max_depth=2))
     market = replace(MARKET, features={"volume": MARKET.features["volume"]})
+    backtester = Backtester(market, thresholds=genetic_search.GATES)
+    beside = RecordingContext(backtester, tmp_path)
+    genetic_search._leave_out_known_graphs(beside)
     for _ in range(2):
-        backtester = Backtester(market, thresholds=genetic_search.GATES)
         assert genetic_search.run(backtester, tmp_path, graphs=40) is None
     graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
     assert len(set(graphs)) == len(graphs) > 0
-
-    beside = RecordingContext(backtester, tmp_path)
-    with genetic_search._only_new_graphs(beside, set()):  # it began before those were evaluated
-        assert list(genetic._halvaric_graphs(beside)) == []
+    assert list(genetic._halvaric_graphs(beside)) == []  # it began before those were evaluated
 
 
 def test_a_search_without_the_right_gates_is_refused(tmp_path):
