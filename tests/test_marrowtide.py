@@ -87,7 +87,7 @@ def test_process_roles():
 
 def test_messages_and_prefixes_format_what_they_are_given():
     class Role(str):
-        def __format__(self, specification):
+        def __format__(self, form):
             return "signal"
 
     assert marrowtide._epoch_partition(Role("x")) == tuple(SIGNAL)
