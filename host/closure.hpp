@@ -42,15 +42,13 @@ class ClosureBody<R (*)(P...), K...> final : public Body {
 
  private:
   Object run(PyObject* const* values) override {
-    return [&]<std::size_t... I>(std::index_sequence<I...>) {
-      return std::apply([&](const K&... kept) {
-        return as_object<R>([&] {
-          using All = std::tuple<P...>;
-          return code_(kept...,
-                       from_object<std::tuple_element_t<sizeof...(K) + I, All>>(values[I])...);
-        });
-      }, kept_);
-    }(std::make_index_sequence<parameters>{});
+    return std::apply([&](const K&... kept) {
+      return as_object<R>([&] {
+        return std::apply([&](auto&&... given) { return code_(kept..., std::move(given)...); },
+                          converted<std::tuple<P...>, sizeof...(K)>(
+                              values, std::make_index_sequence<parameters>{}));
+      });
+    }, kept_);
   }
 
   Code code_;

@@ -6,6 +6,38 @@
 
 namespace host {
 
+namespace {
+
+Object with_entries(Object dict, Entries entries) {
+  for (const NamedArgument& entry : entries)
+    checked(PyDict_SetItem(dict.get(), entry.name().get(), entry.value().get()));
+  return dict;
+}
+
+}  // namespace
+
+Object make_tuple(Arguments items) {
+  Object tuple = Object::take(PyTuple_New(std::ssize(items)));
+  Py_ssize_t index = 0;
+  for (const Argument& item : items)
+    PyTuple_SET_ITEM(tuple.get(), index++, Py_NewRef(item.value().get()));
+  return tuple;
+}
+
+Object make_list(Arguments items) {
+  Object list = Object::take(PyList_New(std::ssize(items)));
+  Py_ssize_t index = 0;
+  for (const Argument& item : items)
+    PyList_SET_ITEM(list.get(), index++, Py_NewRef(item.value().get()));
+  return list;
+}
+
+Object make_dict(Entries entries) { return with_entries(Object::take(PyDict_New()), entries); }
+
+Object copy_with(Ref pattern, Entries entries) {
+  return with_entries(Object::take(PyDict_Copy(pattern.get())), entries);
+}
+
 Object to_int(Ref value) { return Object::take(PyNumber_Long(value.get())); }
 
 double to_double(Ref value) {
@@ -58,6 +90,11 @@ Object joined(Ref separator, std::span<const Object> texts) {
   static_assert(sizeof(Object) == sizeof(PyObject*));
   const auto* const items = reinterpret_cast<PyObject* const*>(texts.data());
   return Object::take(interpreter::join(separator.get(), items, std::ssize(texts)));
+}
+
+Object text(Pieces pieces) {
+  static_assert(sizeof(Piece) == sizeof(Object));
+  return joined(""_n, {static_cast<const Object*>(pieces.begin()), pieces.size()});
 }
 
 std::string_view utf8(Ref text) {

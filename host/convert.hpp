@@ -29,11 +29,12 @@ template <class T>
 concept TupleLike = requires { std::tuple_size<T>::value; };
 }  // namespace detail
 
+// These, and `text` below, take their items as a call does: in braces when several are made there.
+Object make_tuple(Arguments items);
 template <class... A>
-Object make_tuple(const A&... items) {
-  return [](const auto&... held) {
-    return Object::take(PyTuple_Pack(sizeof...(held), held.get()...));
-  }(detail::hold(items)...);
+  requires(true)  // so that std::make_tuple, which some arguments bring along, stands back
+Object make_tuple(A&&... items) {
+  return make_tuple(Arguments{items...});
 }
 
 template <class T>
@@ -41,11 +42,10 @@ void append(Ref list, const T& item) {
   checked(PyList_Append(list.get(), detail::hold(item).get()));
 }
 
+Object make_list(Arguments items);
 template <class... A>
-Object make_list(const A&... items) {
-  Object list = Object::take(PyList_New(0));
-  (append(list, items), ...);
-  return list;
+Object make_list(A&&... items) {
+  return make_list(Arguments{items...});
 }
 
 template <class T>
@@ -56,31 +56,25 @@ void insert(Ref set, const T& item) {
 inline Object make_set() { return Object::take(PySet_New(nullptr)); }
 
 template <class... A>
-Object make_frozen_set(const A&... items) {
-  return Object::take(PyFrozenSet_New(make_tuple(items...).get()));
+Object make_frozen_set(A&&... items) {
+  return Object::take(PyFrozenSet_New(make_tuple(std::forward<A>(items)...).get()));
 }
 
-namespace detail {
-
-template <class... T>
-Object with_entries(Object dict, const KeywordArgument<T>&... entries) {
-  (checked(PyDict_SetItem(dict.get(), entries.name.get(), hold(entries.value).get())), ...);
-  return dict;
-}
-
-}  // namespace detail
+using Entries = std::initializer_list<NamedArgument>;
 
 // make_dict("name"_k = value, …), in this order.
+Object make_dict(Entries entries);
 template <class... T>
-Object make_dict(const KeywordArgument<T>&... entries) {
-  return detail::with_entries(Object::take(PyDict_New()), entries...);
+Object make_dict(KeywordArgument<T>... entries) {
+  return make_dict(Entries{entries...});
 }
 
 // A copy of a dictionary with these entries in place of its own: for dictionaries that are made by
 // the thousand and have some values in common, this is quicker than making each anew.
+Object copy_with(Ref pattern, Entries entries);
 template <class... T>
-Object copy_with(Ref pattern, const KeywordArgument<T>&... entries) {
-  return detail::with_entries(Object::take(PyDict_Copy(pattern.get())), entries...);
+Object copy_with(Ref pattern, KeywordArgument<T>... entries) {
+  return copy_with(pattern, Entries{entries...});
 }
 
 // Booleans, numbers, texts; an optional as itself or None; a vector as a list; a pair or tuple
@@ -181,11 +175,19 @@ std::array<Object, N> unpacked(Ref value) {
 // separator.join(texts)
 Object joined(Ref separator, std::span<const Object> texts);
 
+// What an object or a C++ value shows as within a text.
+class Piece : public Object {
+ public:
+  template <class T>
+  Piece(const T& value) : Object(to_text(detail::hold(value))) {}
+};
+using Pieces = std::initializer_list<Piece>;
+
 // text("worker ", pid, " ended"): literals as they stand, everything else by str().
+Object text(Pieces pieces);
 template <class... A>
-Object text(const A&... pieces) {
-  const Object texts[] = {to_text(to_object(pieces))...};
-  return joined(""_n, texts);
+Object text(A&&... pieces) {
+  return text(Pieces{pieces...});
 }
 
 }  // namespace host

@@ -11,6 +11,8 @@ void raise_object(Ref exception) {
   throw Error{};
 }
 
+void raise(PyObject* type, Pieces message) { raise_object(Ref{type}(text(message))); }
+
 void raise_from(Ref cause, Ref exception) {
   if (PyExceptionInstance_Check(exception.get()))
     PyException_SetCause(exception.get(), cause.is_none() ? nullptr : Py_NewRef(cause.get()));

@@ -13,9 +13,10 @@ namespace host {
 [[noreturn]] void raise_from(Ref cause, Ref exception);  // `raise … from cause`; None for no cause
 
 // raise(PyExc_ValueError, "port ", number, " is taken")
+[[noreturn]] void raise(PyObject* type, Pieces message);
 template <class... A>
-[[noreturn]] void raise(PyObject* type, const A&... message) {
-  raise_object(Ref{type}(text(message...)));
+[[noreturn]] void raise(PyObject* type, A&&... message) {
+  raise(type, Pieces{message...});
 }
 
 // The error of a catch block, marked as being handled until the scope ends: it is the context

@@ -205,15 +205,21 @@ bool NamedFunction::look_up() const {
   return true;
 }
 
-Object NamedFunction::now_bound() const { return bound(as_callable(callable_)->declaration->name); }
-
-Object NamedFunction::call_bound(PyObject* const* values) const {
-  return as_callable(callable_)->declaration->call(now_bound(), values);
+Object NamedFunction::call_bound(Arguments arguments) const {
+  const Declaration& declaration = *as_callable(callable_)->declaration;
+  const Object callee = bound(declaration.name);
+  if (arguments.size() != arity() || detail::names_any(arguments)) return callee(arguments);
+  PyObject* values[most_parameters];
+  detail::lay_out(arguments, values);
+  return declaration.call(callee, values);
 }
 
-bool NamedFunction::in_order(std::initializer_list<Ref> names) const {
+bool NamedFunction::in_order(Arguments arguments) const {
+  if (arguments.size() != arity()) return false;
+  if (!detail::names_any(arguments)) return true;
   auto parameter = as_callable(callable_)->declaration->parameters.begin();
-  for (const Ref name : names) {
+  for (const Argument& argument : arguments) {
+    const Ref name = argument.name();
     if (parameter->kind == Parameter::keyword_only ? !name
                                                    : parameter->kind != Parameter::positional)
       return false;

@@ -44,24 +44,6 @@ class Body {
 
 namespace detail {
 
-template <class T>
-const T& value_of(const T& argument) {
-  return argument;
-}
-template <class T>
-const T& value_of(const KeywordArgument<T>& argument) {
-  return argument.value;
-}
-
-template <class T>
-Ref name_of(const T&) {
-  return {};
-}
-template <class T>
-Ref name_of(const KeywordArgument<T>& argument) {
-  return argument.name;
-}
-
 // Whether a value only points into an object, or holds something that does.
 template <class T>
 inline constexpr bool is_view = false;
@@ -83,9 +65,20 @@ Object as_object(Run run) {
   }
 }
 
-template <class R, class... A, std::size_t... I>
-Object run_with(R (*code)(A...), PyObject* const* values, std::index_sequence<I...>) {
-  return as_object<R>([&] { return code(from_object<std::remove_cvref_t<A>>(values[I])...); });
+// The values of a call as the parameters of its code want them, but for those before `First`. They
+// are converted in braces: from first to last.
+template <class Parameters, std::size_t First, std::size_t... I>
+auto converted(PyObject* const* values, std::index_sequence<I...>) {
+  return std::tuple<std::remove_cvref_t<std::tuple_element_t<First + I, Parameters>>...>{
+      from_object<std::remove_cvref_t<std::tuple_element_t<First + I, Parameters>>>(values[I])...};
+}
+
+template <class R, class... A>
+Object run_with(R (*code)(A...), PyObject* const* values) {
+  return as_object<R>([&] {
+    return std::apply(code,
+                      converted<std::tuple<A...>, 0>(values, std::index_sequence_for<A...>{}));
+  });
 }
 
 }  // namespace detail
@@ -118,12 +111,11 @@ class NamedFunction : public Body {
   bool own() const { return seen_version_ == names_version() || look_up(); }
 
  protected:
-  Object now_bound() const;
-  // Calls what is bound now, with one value a parameter.
-  Object call_bound(PyObject* const* values) const;
-  // Whether a call with these names, null for a positional argument, gives every parameter in
-  // its place.
-  bool in_order(std::initializer_list<Ref> names) const;
+  // Calls what is bound now: as declared when the call gives one value a parameter, as it says
+  // when it names some or leaves some out.
+  Object call_bound(Arguments arguments) const;
+  // Whether a call gives every parameter in its place.
+  bool in_order(Arguments arguments) const;
 
  private:
   bool look_up() const;
@@ -150,23 +142,31 @@ class Function<R(A...)> final : public NamedFunction {
       : NamedFunction(text, place), code_(code) {}
 
   R operator()(A... arguments) const {
-    if (own()) return run_code(arguments...);
-    return [this](const auto&... held) {
-      PyObject* const values[] = {held.get()..., nullptr};
-      return from_object<R>(call_bound(values));
-    }(detail::hold(arguments)...);
+    return own() ? run_code(arguments...) : run_bound(arguments...);
+  }
+
+  // In braces, for what the call itself makes.
+  R operator()(Arguments arguments) const {
+    if (!own() || !in_order(arguments)) return from_object<R>(call_bound(arguments));
+    PyObject* values[sizeof...(A) + 1];
+    detail::lay_out(arguments, values);
+    return std::apply([this](auto&&... each) {
+      return run_code(std::move(each)...);
+    }, detail::converted<std::tuple<A...>, 0>(values, std::index_sequence_for<A...>{}));
   }
 
   template <class... B>
-    requires(sizeof...(B) < sizeof...(A) || (detail::is_keyword<B> || ...))
-  R operator()(const B&... arguments) const {
-    if constexpr (sizeof...(B) == sizeof...(A))
-      if (own() && in_order({detail::name_of(arguments)...}))
-        return run_code(detail::value_of(arguments)...);
-    return from_object<R>(now_bound()(arguments...));
+    requires(sizeof...(B) < sizeof...(A) || detail::order_is_open<B...> ||
+             (detail::is_keyword<std::remove_cvref_t<B>> || ...))
+  R operator()(B&&... arguments) const {
+    return (*this)(Arguments{arguments...});
   }
 
  private:
+  // Apart from the way that nearly all calls take, which stays short.
+  [[gnu::cold, gnu::noinline]] R run_bound(A... arguments) const {
+    return from_object<R>(call_bound({arguments...}));
+  }
   R run_code(A... arguments) const {
     try {
       return code_(arguments...);
@@ -175,9 +175,7 @@ class Function<R(A...)> final : public NamedFunction {
       throw;
     }
   }
-  Object run(PyObject* const* values) override {
-    return detail::run_with(code_, values, std::index_sequence_for<A...>{});
-  }
+  Object run(PyObject* const* values) override { return detail::run_with(code_, values); }
   std::size_t arity() const override { return sizeof...(A); }
 
   Code code_;
@@ -199,9 +197,7 @@ class Method<R(A...)> final : public Body {
   Object make() { return make_callable(declare(*this), this); }
 
  private:
-  Object run(PyObject* const* values) override {
-    return detail::run_with(code_, values, std::index_sequence_for<A...>{});
-  }
+  Object run(PyObject* const* values) override { return detail::run_with(code_, values); }
   std::size_t arity() const override { return sizeof...(A); }
 
   Code code_;

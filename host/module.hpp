@@ -30,9 +30,10 @@ class Global {
   const char* name() const { return name_; }
   Object get() const;
   operator Object() const { return get(); }
+  Object operator()(Arguments arguments) const { return get()(arguments); }
   template <class... A>
-  Object operator()(const A&... arguments) const {
-    return get()(arguments...);
+  Object operator()(A&&... arguments) const {
+    return get()(std::forward<A>(arguments)...);
   }
   template <class T>
   void set(const T& value) const {

@@ -2,6 +2,8 @@
 
 #include "scope.hpp"
 
+#include <alloca.h>
+
 namespace host {
 
 void Object::destroy(PyObject* object) noexcept {
@@ -24,6 +26,44 @@ bool Ref::greater(Ref other) const {
 
 bool Ref::isinstance(Ref classes) const {
   return checked(PyObject_IsInstance(pointer_, classes.pointer_)) != 0;
+}
+
+namespace {
+
+// The names of those arguments that have one, or null.
+Object names_of(Arguments arguments) {
+  if (!detail::names_any(arguments)) return {};
+  const auto* first = arguments.begin();
+  while (!first->name()) ++first;
+  Object names = Object::take(PyTuple_New(arguments.end() - first));
+  for (Py_ssize_t index = 0; first != arguments.end(); ++first)
+    PyTuple_SET_ITEM(names.get(), index++, Py_NewRef(first->name().get()));
+  return names;
+}
+
+// As the interpreter takes it: with a mark that the place before the values is the callee's to use.
+std::size_t positional_count(Arguments arguments, Ref names) {
+  const std::size_t named = names ? PyTuple_GET_SIZE(names.get()) : 0;
+  return (arguments.size() - named) | PY_VECTORCALL_ARGUMENTS_OFFSET;
+}
+
+}  // namespace
+
+Object Ref::operator()(Arguments arguments) const {
+  const Object names = names_of(arguments);
+  auto** const values = static_cast<PyObject**>(alloca((arguments.size() + 1) * sizeof(PyObject*)));
+  detail::lay_out(arguments, values + 1);
+  return Object::take(
+      PyObject_Vectorcall(pointer_, values + 1, positional_count(arguments, names), names.get()));
+}
+
+Object Ref::call(Ref name, Arguments arguments) const {
+  const Object names = names_of(arguments);
+  auto** const values = static_cast<PyObject**>(alloca((arguments.size() + 2) * sizeof(PyObject*)));
+  values[1] = pointer_;
+  detail::lay_out(arguments, values + 2);
+  return Object::take(PyObject_VectorcallMethod(
+      name.get(), values + 1, 1 + positional_count(arguments, names), names.get()));
 }
 
 Object Ref::apply(Ref positional, Ref named) const {

@@ -5,8 +5,10 @@
 
 #include "interpreter.hpp"
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <string_view>
 #include <type_traits>
 #include <utility>
@@ -18,6 +20,11 @@ namespace host {
 struct Error {};
 
 class Object;
+class Argument;
+
+// What stands in the braces of `f({first(), second()})`. C++ evaluates a list in braces from first
+// to last, while the order in parentheses is open.
+using Arguments = std::initializer_list<Argument>;
 
 // A reference that someone else keeps alive: a parameter, or an item of a held container.
 // Never name one that a temporary `Object` owns.
@@ -54,14 +61,17 @@ class Ref {
   template <class K, class T>
   void set_item(const K& key, const T& value) const;
 
-  // x(arguments…); keyword arguments are written `"name"_k = value` and stand last.
+  // x(arguments…); keyword arguments are written `"name"_k = value` and stand last. When several
+  // are made by the call itself, they stand in braces: x({make_one(), make_other()}).
+  Object operator()(Arguments arguments) const;
   template <class... A>
-  Object operator()(const A&... arguments) const;
+  Object operator()(A&&... arguments) const;
   // x(*positional, **named), given as a tuple and a dictionary
   Object apply(Ref positional, Ref named) const;
   // x.name(arguments…)
+  Object call(Ref name, Arguments arguments) const;
   template <class... A>
-  Object call(Ref name, const A&... arguments) const;
+  Object call(Ref name, A&&... arguments) const;
 
  protected:
   PyObject* pointer_ = nullptr;
@@ -145,16 +155,16 @@ Ref operator""_n() {  // "children"_n
   return interned<Name>();
 }
 
-template <class T>
+template <class T>  // a reference when the value has a name
 struct KeywordArgument {
   Ref name;
-  const T& value;
+  const std::remove_reference_t<T>& value;
 };
 
 struct Keyword {
   Ref name;
   template <class T>
-  KeywordArgument<T> operator=(const T& value) const {
+  KeywordArgument<T> operator=(T&& value) const {
     return {name, value};
   }
 };
@@ -183,53 +193,71 @@ auto hold(const T& value) {
   else
     return to_object(value);
 }
-template <class T>
-auto hold(const KeywordArgument<T>& argument) {
-  return hold(argument.value);
-}
 
+// Whether an argument, of a type as a forwarding reference deduces it, is made by the call itself.
 template <class T>
-void collect_name(PyObject*, Py_ssize_t&, const T&) {}
+inline constexpr bool is_fresh = std::derived_from<T, Object>;
 template <class T>
-void collect_name(PyObject* names, Py_ssize_t& count, const KeywordArgument<T>& argument) {
-  PyTuple_SET_ITEM(names, count++, Py_NewRef(argument.name.get()));
-}
+inline constexpr bool is_fresh<KeywordArgument<T>> = is_fresh<T>;
 
 template <class... A>
-Object keyword_names(const A&... arguments) {
-  constexpr Py_ssize_t keywords = (0 + ... + is_keyword<A>);
-  if constexpr (keywords == 0) {
-    return {};
-  } else {
-    Object names = Object::take(PyTuple_New(keywords));
-    Py_ssize_t count = 0;
-    (collect_name(names.get(), count, arguments), ...);
-    return names;
+inline constexpr bool order_is_open = (0 + ... + is_fresh<A>) > 1;
+
+}  // namespace detail
+
+// One argument of a call. Like a `Ref`, it never outlives the expression that it stands in.
+class Argument {
+ public:
+  template <class T>
+  Argument(const T& value) {
+    if constexpr (std::derived_from<T, Ref>)
+      value_ = value;
+    else
+      value_ = made_ = to_object(value);
   }
+  template <class T>
+  Argument(const KeywordArgument<T>& argument) : Argument(argument.value) {
+    name_ = argument.name;
+  }
+
+  Ref name() const { return name_; }  // null for a positional one
+  Ref value() const { return value_; }
+
+ private:
+  Ref name_;
+  Ref value_;
+  Object made_;
+};
+
+// One that has a name.
+class NamedArgument : public Argument {
+ public:
+  template <class T>
+  NamedArgument(const KeywordArgument<T>& argument) : Argument(argument) {}
+};
+
+namespace detail {
+
+// Whether some have names: they stand last.
+inline bool names_any(Arguments arguments) {
+  return arguments.size() > 0 && std::rbegin(arguments)->name();
+}
+
+// Writes the arguments to where the interpreter expects them. They stay borrowed.
+inline void lay_out(Arguments arguments, PyObject** values) {
+  for (const Argument& argument : arguments) *values++ = argument.value().get();
 }
 
 }  // namespace detail
 
 template <class... A>
-Object Ref::operator()(const A&... arguments) const {
-  constexpr std::size_t positional = (std::size_t{0} + ... + !detail::is_keyword<A>);
-  const Object names = detail::keyword_names(arguments...);
-  return [&](const auto&... held) {
-    PyObject* values[] = {nullptr, held.get()...};
-    return Object::take(PyObject_Vectorcall(
-        pointer_, values + 1, positional | PY_VECTORCALL_ARGUMENTS_OFFSET, names.get()));
-  }(detail::hold(arguments)...);
+Object Ref::operator()(A&&... arguments) const {
+  return (*this)(Arguments{arguments...});
 }
 
 template <class... A>
-Object Ref::call(Ref name, const A&... arguments) const {
-  constexpr std::size_t positional = (std::size_t{1} + ... + !detail::is_keyword<A>);
-  const Object names = detail::keyword_names(arguments...);
-  return [&](const auto&... held) {
-    PyObject* values[] = {nullptr, pointer_, held.get()...};
-    return Object::take(PyObject_VectorcallMethod(
-        name.get(), values + 1, positional | PY_VECTORCALL_ARGUMENTS_OFFSET, names.get()));
-  }(detail::hold(arguments)...);
+Object Ref::call(Ref name, A&&... arguments) const {
+  return call(name, Arguments{arguments...});
 }
 
 template <class K>

@@ -90,17 +90,20 @@ Object Record::make() const {
 
 Object Record::type() const { return bound(name_); }
 
-bool Record::fills_slots(Ref type, std::size_t count) const {
-  return count > 0 && count == offsets_.size() && type.is(own_type_) &&
+bool Record::fills_slots(Ref type, Arguments arguments) const {
+  return arguments.size() > 0 && arguments.size() == offsets_.size() &&
+         !detail::names_any(arguments) && type.is(own_type_) &&
          type.attr("__init__"_n).is(own_init_);
 }
 
-Object Record::filled(Ref type, std::initializer_list<Ref> values) const {
+Object Record::operator()(Arguments arguments) const {
+  const Object type = this->type();
+  if (!fills_slots(type, arguments)) return type(arguments);
   Object record = Object::take(type_object(type)->tp_alloc(type_object(type), 0));
   auto offset = offsets_.begin();
-  for (const Ref value : values)
+  for (const Argument& argument : arguments)
     *reinterpret_cast<PyObject**>(reinterpret_cast<char*>(record.get()) + *offset++) =
-        Py_NewRef(value.get());
+        Py_NewRef(argument.value().get());
   return record;
 }
 

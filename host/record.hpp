@@ -71,21 +71,15 @@ class Record {
   Object make() const;  // the class
 
   Object type() const;  // the class that is bound under the record's name
+  Object operator()(Arguments arguments) const;
   template <class... A>
-  Object operator()(const A&... arguments) const {
-    const Object type = this->type();
-    if constexpr (!(detail::is_keyword<A> || ...))
-      if (fills_slots(type, sizeof...(A)))
-        return [&](const auto&... held) {
-          return filled(type, {held...});
-        }(detail::hold(arguments)...);
-    return type(arguments...);
+  Object operator()(A&&... arguments) const {
+    return (*this)(Arguments{arguments...});
   }
 
  private:
-  // Whether making an instance of `type` from so many values only means to fill its slots.
-  bool fills_slots(Ref type, std::size_t count) const;
-  Object filled(Ref type, std::initializer_list<Ref> values) const;
+  // Whether making an instance of `type` from these only means to fill its slots.
+  bool fills_slots(Ref type, Arguments arguments) const;
 
   const char* text_;
   RecordOptions options_;

@@ -135,9 +135,9 @@ Object Declaration::signature() const {
       make_parameter.attr("KEYWORD_ONLY"_n), make_parameter.attr("VAR_KEYWORD"_n)};
   Object list = make_list();
   for (const Parameter& parameter : parameters) {
-    const Object made = make_parameter(parameter.name, kinds[parameter.kind],
-                                       "default"_k = or_missing(parameter.fallback),
-                                       "annotation"_k = or_missing(parameter.annotation));
+    const Object made = make_parameter({parameter.name, kinds[parameter.kind],
+                                        "default"_k = or_missing(parameter.fallback),
+                                        "annotation"_k = or_missing(parameter.annotation)});
     append(list, made);
   }
   return inspect.call("Signature"_n, list, "return_annotation"_k = or_missing(returns));

@@ -22,8 +22,22 @@ Function<Object(Ref, Ref, Ref)> call_fixed{"call_fixed(a, b, c)",
                                            [](Ref a, Ref b, Ref c) { return fixed(a, b, c); }};
 
 Function<Object(Ref, Ref, Ref)> call_by_name{"call_by_name(a, b, c)", [](Ref a, Ref b, Ref c) {
-  return make_tuple(fixed(a, "b"_k = b, "c"_k = c), fixed(a, "c"_k = c, "b"_k = b),
-                    fixed(a, "c"_k = c));
+  return make_tuple(
+      {fixed(a, "b"_k = b, "c"_k = c), fixed(a, "c"_k = c, "b"_k = b), fixed(a, "c"_k = c)});
+}};
+
+// What a call itself makes stands in braces: it is made from first to last.
+Function<Object(Ref)> make_in_order{"make_in_order(next)", [](Ref next) {
+  return make_list({next(), make_tuple({next(), next()}), text({next(), next()}),
+                    make_dict({"x"_k = next(), "y"_k = next()}), fixed({next(), next(), next()}),
+                    fixed({next(), "c"_k = next()})});
+}};
+
+// Arguments are converted in the same order, here and in the function that it returns.
+Function<Object(double, double)> convert_in_order{"convert_in_order(a, b)", [](double a, double b) {
+  return make_closure(
+      "convert_in_order.<locals>.more(c, d)", a, b,
+      [](double a, double b, double c, double d) { return make_tuple(a, b, c, d); });
 }};
 
 // A type of the module's own; callers see a pair.
@@ -145,7 +159,7 @@ HOST_MODULE(quillmere_host_probe, "One example of everything.") {
   module.bind(everything, fixed, call_fixed, call_by_name, pass_on, wait, wait_after_error,
               call_uninterrupted, wrap_errors, countdown, make_sender, pair, point, label,
               make_point);
-  module.bind(widened, widened_twice);
+  module.bind(make_in_order, convert_in_order, widened, widened_twice);
   module.set("Shape", ClassBody{"Shape"}
                           .methods(shape_init, shape_area)
                           .property(shape_doubled)

@@ -17,7 +17,7 @@ from collections import defaultdict
 from collections.abc import Generator
 from concurrent.futures import ThreadPoolExecutor
 from functools import partial
-from itertools import repeat
+from itertools import count, repeat
 from types import SimpleNamespace
 from unittest.mock import create_autospec, patch
 
@@ -95,6 +95,19 @@ def test_a_replaced_function_is_what_the_module_calls(monkeypatch):
         assert probe.call_by_name(1, 5, 3) == ({"b": 5, "c": 3}, {"c": 3, "b": 5}, {"c": 3})
     assert probe.call_fixed(1, 2, 3) == (1, 2, 3)
     assert probe.call_by_name(1, 5, 3) == ((1, 5, 3), (1, 5, 3), (1, 2, 3))
+
+
+def test_arguments_are_made_and_converted_from_first_to_last():
+    made = probe.make_in_order(count().__next__)
+    assert made == [0, (1, 2), "34", {"x": 5, "y": 6}, (7, 8, 9), (10, 2, 11)]
+
+    class Number:
+        def __float__(self):
+            return float(next(numbers))
+
+    numbers = count()
+    more = probe.convert_in_order(Number(), Number())
+    assert more(Number(), Number()) == (0, 1, 2, 3)
 
 
 def test_functions_take_and_give_types_of_the_module(monkeypatch):
