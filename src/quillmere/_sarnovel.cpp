@@ -45,10 +45,10 @@ Function<Object(Ref, Ref, bool)> create_impersonated_gcs_client{
   if (!service_account.truth() || !service_account.contains("@"))
     raise(PyExc_ValueError, "GCS service account must be an exact email identity");
   const Object credentials = impersonated.call(
-      "Credentials"_n, "source_credentials"_k = default_credentials(),
-      "target_principal"_k = service_account,
-      "target_scopes"_k = scopes(readonly ? "devstorage.read_only" : "devstorage.read_write"),
-      "lifetime"_k = 3600);
+      "Credentials"_n,
+      {"source_credentials"_k = default_credentials(), "target_principal"_k = service_account,
+       "target_scopes"_k = scopes(readonly ? "devstorage.read_only" : "devstorage.read_write"),
+       "lifetime"_k = 3600});
   return create_gcs_client(project, credentials);
 }};
 

@@ -128,9 +128,9 @@ HOST_MODULE(marrowtide, "Evaluation epochs and where they apply.") {
   standard_epochs.set(evaluate("frozenset(EpochName) - {EpochName.SIGNAL_IS_POOL}"));
   all_epochs.set(evaluate("frozenset(EpochName)"));
   const Object by_category = make_dict(
-      "aggregations"_k = standard_epochs.get(), "features"_k = standard_epochs.get(),
-      "signals"_k = all_epochs.get(), "universes"_k = standard_epochs.get(),
-      "strategies"_k = evaluate("frozenset({EpochName.STRATEGY_IS, EpochName.STRATEGY_OS})"));
+      {"aggregations"_k = standard_epochs.get(), "features"_k = standard_epochs.get(),
+       "signals"_k = all_epochs.get(), "universes"_k = standard_epochs.get(),
+       "strategies"_k = evaluate("frozenset({EpochName.STRATEGY_IS, EpochName.STRATEGY_OS})")});
   epochs_by_category.set(Object::take(PyDictProxy_New(by_category.get())));
   module.bind(valid_epochs_for_category, standard_aggregation_epochs, epoch_partition,
               normalize_process_role, epochs_for_submission_type, epochs_for_process_role);

@@ -168,8 +168,8 @@ Function<bool(Ref, Ref)> is_redundant_reaction_repeat{"_is_redundant_reaction_re
 Function<Object(Ref)> plan_signature{"_plan_signature(plan)", [](Ref plan) {
   const Object step = first_plan_step(plan);
   if (step.is_none()) return make_tuple("", "", "");
-  return make_tuple(step.item_or("kind"_n, None), step.item_or("function_family"_n, None),
-                    step.item_or("function_subfamily"_n, None));
+  return make_tuple({step.item_or("kind"_n, None), step.item_or("function_family"_n, None),
+                     step.item_or("function_subfamily"_n, None)});
 }};
 
 Function<Object(Ref)> prioritize_diverse_reaction_improvements{

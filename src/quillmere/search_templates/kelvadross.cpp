@@ -70,7 +70,7 @@ Function<Objects(Ref, Ref)> walk_data_child_targets{
     if (!is_rotation(map)) return;
     const Path indexes = data_child_indexes(map, is_data_graph_child);
     if (!indexes.empty())
-      targets.push_back(make_tuple(extended(path, steps), to_tuple(to_object(indexes))));
+      targets.push_back(make_tuple({extended(path, steps), to_tuple(to_object(indexes))}));
   });
   return targets;
 }};

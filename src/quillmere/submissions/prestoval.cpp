@@ -22,9 +22,9 @@ void report_failure(Ref metadata) {
 
 Object report_completion(Ref status, bool tracker_updated) {
   bound("log_library_surface_events"_n)(
-      surface, bound("LIBRARY_SURFACE_SUCCESS_EVENTS"_n), "sub_service"_k = "status",
-      "component"_k = "notification",
-      "metadata"_k = make_dict("status"_k = status, "tracker_updated"_k = tracker_updated));
+      {surface, bound("LIBRARY_SURFACE_SUCCESS_EVENTS"_n), "sub_service"_k = "status",
+       "component"_k = "notification",
+       "metadata"_k = make_dict("status"_k = status, "tracker_updated"_k = tracker_updated)});
   return make_dict("store_updated"_k = false, "tracker_updated"_k = tracker_updated);
 }
 

@@ -19,8 +19,8 @@ Object registered_kind(Ref command, Ref payload) {
 Function<Object(Ref, Ref)> render_callback_registration{
     "_render_callback_registration(command, payload)", [](Ref command, Ref payload) {
   const Object kind = registered_kind(command, payload);
-  Lines lines{text("Callback: ", kind, " ", shown(payload, "callback_id"_n, "unknown"_n), " ",
-                   state_word(payload))};
+  Lines lines{text({"Callback: ", kind, " ", shown(payload, "callback_id"_n, "unknown"_n), " ",
+                    state_word(payload)})};
   const Object path = entry(payload, "path"_n);
   const Object interval = entry(payload, "interval_seconds"_n);
   if (is_text(kind, "file") && path.truth())
@@ -37,8 +37,8 @@ Function<Object(Ref)> render_callback_list{"_render_callback_list(payload)", [](
   Lines lines{text("Callbacks: ", callbacks.size(), " registered")};
   for (const Object& callback : iterate(callbacks))
     if (PyDict_Check(callback.get()))
-      lines.push_back(text("- ", shown(callback, "callback_id"_n, "unknown"_n), ": ",
-                           shown(callback, "type"_n, "unknown"_n), " ", state_word(callback)));
+      lines.push_back(text({"- ", shown(callback, "callback_id"_n, "unknown"_n), ": ",
+                            shown(callback, "type"_n, "unknown"_n), " ", state_word(callback)}));
   return to_object(lines);
 }};
 

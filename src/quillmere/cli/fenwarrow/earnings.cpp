@@ -24,7 +24,7 @@ Object currency(Ref amount) {
 bool has(Ref payload, Ref key) { return entry(payload, key).truth(); }
 
 Object cache_age(Ref payload) {
-  return text(age_text(entry(payload, "ageSeconds"_n)), has(payload, "stale"_n) ? ", stale" : "");
+  return text({age_text(entry(payload, "ageSeconds"_n)), has(payload, "stale"_n) ? ", stale" : ""});
 }
 
 }  // namespace
@@ -91,7 +91,7 @@ Function<Object(Ref)> render_earnings{"_render_earnings(payload)", [](Ref payloa
 
 Function<Object(Ref)> render_earnings_record{"_render_earnings_record(record)", [](Ref record) {
   const Object amount = mapping_entry(record, "amount"_n);
-  Lines parts{text("  ", shown(amount, "display"_n, "0"_n), " ", currency(amount))};
+  Lines parts{text({"  ", shown(amount, "display"_n, "0"_n), " ", currency(amount)})};
   if (has(record, "occurredAtUtc"_n))
     parts.push_back(text("on ", shown(record, "occurredAtUtc"_n)));
   if (has(record, "attributionType"_n))

@@ -39,7 +39,8 @@ Function<Object(Ref, Ref)> render_status{"_render_status(command, payload)",
                                          [](Ref command, Ref payload) {
   const bool running = entry(payload, "running"_n).truth();
   const Object worker = mapping_entry(payload, "algorithm_state"_n);
-  Lines lines{text("Worker: ", worker_word(command, running), pid_suffix(entry(payload, "pid"_n)))};
+  Lines lines{
+      text({"Worker: ", worker_word(command, running), pid_suffix(entry(payload, "pid"_n))})};
   if (entry(payload, "library_version"_n).truth())
     lines.push_back(text("Library: quillmere ", shown(payload, "library_version"_n)));
 
@@ -49,17 +50,17 @@ Function<Object(Ref, Ref)> render_status{"_render_status(command, payload)",
 
   const Object health = mapping_entry(payload, "process_health"_n);
   lines.push_back(
-      text("Process: ", shown(worker, "state"_n, running ? "running"_n : "not running"_n),
-           heartbeat_suffix(entry(health, "heartbeat_age_seconds"_n))));
+      text({"Process: ", shown(worker, "state"_n, running ? "running"_n : "not running"_n),
+            heartbeat_suffix(entry(health, "heartbeat_age_seconds"_n))}));
   lines.push_back(download_line(mapping_entry(payload, "data_download_progress"_n)));
-  lines.push_back(text("Signals: ", shown(payload, "signals_found"_n, "0"_n), " found, ",
-                       shown(payload, "signals_submitted"_n, "0"_n), " submitted"));
+  lines.push_back(text({"Signals: ", shown(payload, "signals_found"_n, "0"_n), " found, ",
+                        shown(payload, "signals_submitted"_n, "0"_n), " submitted"}));
   const Object earnings = earnings_summary_line(mapping_entry(payload, "earnings"_n));
   if (earnings.truth()) lines.push_back(earnings);
   lines.push_back(recent_errors_line(entry(payload, "recent_errors"_n)));
 
-  const Object rotation = feature_rotation_line(mapping_entry(payload, "rotation_status"_n),
-                                                mapping_entry(payload, "rotation_settings"_n));
+  const Object rotation = feature_rotation_line(
+      {mapping_entry(payload, "rotation_status"_n), mapping_entry(payload, "rotation_settings"_n)});
   if (rotation.truth()) lines.push_back(rotation);
   return to_object(lines);
 }};
@@ -80,7 +81,7 @@ Function<Object(Ref)> download_line{"_download_line(progress)", [](Ref progress)
   const Object completed = entry(progress, "completed_bytes"_n);
   const Object total = entry(progress, "total_bytes"_n);
   if (!completed.is_none() && !total.is_none())
-    parts.push_back(text("(", text_of(completed, ""_n), "/", text_of(total, ""_n), " bytes)"));
+    parts.push_back(text({"(", text_of(completed, ""_n), "/", text_of(total, ""_n), " bytes)"}));
   return joined(" "_n, parts);
 }};
 

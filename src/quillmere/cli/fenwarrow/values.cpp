@@ -11,8 +11,10 @@ bool is_dataclass_instance(Ref value) {
 
 Object normalized_entries(Ref mapping) {
   Object plain = make_dict();
-  for (const auto [key, item] : entries(mapping))
-    plain.set_item(is_text(key) ? Object{key} : to_text(key), normalize(item));
+  for (const auto [key, item] : entries(mapping)) {
+    const Object name = is_text(key) ? Object{key} : to_text(key);
+    plain.set_item(name, normalize(item));
+  }
   return plain;
 }
 

@@ -17,9 +17,9 @@ void require_mapping(Ref value, const char* name) {
 }
 
 template <class... Key>
-void require_keys(Ref document, const char* name, const Key&... keys) {
-  bound("_require_exact_keys"_n)(document, "expected"_k = make_frozen_set(keys...),
-                                 "name"_k = name);
+void require_keys(Ref document, const char* name, Key&&... keys) {
+  bound("_require_exact_keys"_n)(
+      document, "expected"_k = make_frozen_set(std::forward<Key>(keys)...), "name"_k = name);
 }
 
 bool is_selectable(Ref contract) { return contract.attr("selectable"_n).truth(); }
@@ -55,9 +55,9 @@ Function<Object(Ref)> serialize_requirement{
   const Object contract = bound("artifact_contract_for_reference"_n)(reference);
   if (!is_selectable(contract))
     raise(PyExc_ValueError, "authored artifact requirement must be selectable");
-  return make_dict("requirement_id"_k = requirement.attr("requirement_id"_n),
-                   "artifact_kind"_k = contract.attr("kind"_n).attr("value"_n),
-                   "reference"_k = contract.call("serialize_authored_reference"_n, reference));
+  return make_dict({"requirement_id"_k = requirement.attr("requirement_id"_n),
+                    "artifact_kind"_k = contract.attr("kind"_n).attr("value"_n),
+                    "reference"_k = contract.call("serialize_authored_reference"_n, reference)});
 }};
 
 Function<Object(Ref)> parse_envelope{

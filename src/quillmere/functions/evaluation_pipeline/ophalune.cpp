@@ -21,22 +21,22 @@ Object numbered(std::initializer_list<const char*> names) {
 
 Object make_active_entries() {
   const Object table = make_dict(
-      "rotation"_k = numbered({"reference_equivalence", "shape", "nan_handling", "cold_start",
-                               "determinism", "boundary_family", "checkpoint", "parallel_safety",
-                               "error_isolation", "live_resize", "instance_protocol",
-                               "performance_budget", "universe_mask", "infinity"}),
-      "aggregation"_k =
-          numbered({"reference_equivalence", "shape", "nan_handling", "reset", "parallel_safety",
-                    "boundary_family", "invariants", "numerical_stability", "performance_budget",
-                    "raw_input_immutability", "determinism"}),
-      "reduction"_k =
-          numbered({"shape", "weight_normalization", "a1_passthrough", "order", "error_conditions",
-                    "historical_live", "cold_start", "instance_protocol", "registry_entry",
-                    "boundary_family", "checkpoint", "parallel_safety", "performance_budget",
-                    "reference_equivalence", "determinism"}),
-      "filtration"_k =
-          numbered({"contract", "reference_equivalence", "nan_handling", "determinism",
-                    "parallel_safety", "boundary_family", "bias", "performance_budget"}));
+      {"rotation"_k = numbered({"reference_equivalence", "shape", "nan_handling", "cold_start",
+                                "determinism", "boundary_family", "checkpoint", "parallel_safety",
+                                "error_isolation", "live_resize", "instance_protocol",
+                                "performance_budget", "universe_mask", "infinity"}),
+       "aggregation"_k =
+           numbered({"reference_equivalence", "shape", "nan_handling", "reset", "parallel_safety",
+                     "boundary_family", "invariants", "numerical_stability", "performance_budget",
+                     "raw_input_immutability", "determinism"}),
+       "reduction"_k =
+           numbered({"shape", "weight_normalization", "a1_passthrough", "order", "error_conditions",
+                     "historical_live", "cold_start", "instance_protocol", "registry_entry",
+                     "boundary_family", "checkpoint", "parallel_safety", "performance_budget",
+                     "reference_equivalence", "determinism"}),
+       "filtration"_k =
+           numbered({"contract", "reference_equivalence", "nan_handling", "determinism",
+                     "parallel_safety", "boundary_family", "bias", "performance_budget"})});
   return Object::take(PyDictProxy_New(table.get()));
 }
 
@@ -44,18 +44,18 @@ Object make_alias_entries() {
   const auto alias = [](const char* type, const char* historical, const char* canonical) {
     return make_tuple(make_tuple(type, historical), canonical);
   };
-  return make_tuple(alias("rotation", "nan_propagation", "nan_handling"),
-                    alias("rotation", "checkpoint_recovery", "checkpoint"),
-                    alias("rotation", "parallelism", "parallel_safety"),
-                    alias("rotation", "nan_mask", "universe_mask"),
-                    alias("rotation", "boundary_conditions", "boundary_family"),
-                    alias("aggregation", "nan_propagation", "nan_handling"),
-                    alias("aggregation", "boundary_conditions", "boundary_family"),
-                    alias("reduction", "disk_checkpoint", "checkpoint"),
-                    alias("reduction", "concurrency", "parallel_safety"),
-                    alias("reduction", "boundary_conditions", "boundary_family"),
-                    alias("filtration", "shape", "contract"),
-                    alias("filtration", "correctness", "reference_equivalence"));
+  return make_tuple({alias("rotation", "nan_propagation", "nan_handling"),
+                     alias("rotation", "checkpoint_recovery", "checkpoint"),
+                     alias("rotation", "parallelism", "parallel_safety"),
+                     alias("rotation", "nan_mask", "universe_mask"),
+                     alias("rotation", "boundary_conditions", "boundary_family"),
+                     alias("aggregation", "nan_propagation", "nan_handling"),
+                     alias("aggregation", "boundary_conditions", "boundary_family"),
+                     alias("reduction", "disk_checkpoint", "checkpoint"),
+                     alias("reduction", "concurrency", "parallel_safety"),
+                     alias("reduction", "boundary_conditions", "boundary_family"),
+                     alias("filtration", "shape", "contract"),
+                     alias("filtration", "correctness", "reference_equivalence")});
 }
 
 Function<Object(Ref)> get_entries{

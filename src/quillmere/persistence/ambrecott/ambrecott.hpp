@@ -11,12 +11,13 @@ using text_forms::sha256_hex;
 
 // Every refusal is this one error, with a fixed message.
 template <class... A>
-[[noreturn]] void refuse(const A&... message) {
-  raise(bound("ReceiptTrustValidationError"_n).get(), message...);
+[[noreturn]] void refuse(A&&... message) {
+  raise(bound("ReceiptTrustValidationError"_n).get(), std::forward<A>(message)...);
 }
 template <class... A>
-[[noreturn]] void refuse_because(const Caught& cause, const A&... message) {
-  raise_from(cause.value(), bound("ReceiptTrustValidationError"_n)(text(message...)));
+[[noreturn]] void refuse_because(const Caught& cause, A&&... message) {
+  raise_from(cause.value(),
+             bound("ReceiptTrustValidationError"_n)(text(std::forward<A>(message)...)));
 }
 
 inline std::string_view characters(Ref bytes) {

@@ -119,11 +119,12 @@ Function<Object(Ref, Ref)> trust_key_from_manifest{
     "trust_key_from_manifest(value: Mapping[str, Any], *, manifest_version: int) -> TrustKey",
     [](Ref value, Ref manifest_version) {
   const auto text_of = [value](Ref name) { return to_text(value.item(name)); };
-  return trust_key(
-      manifest_version, text_of("key_id"_n), text_of("algorithm"_n), text_of("state"_n),
-      Ref{&PyBytes_Type}(value.item("public_key"_n)), text_of("not_before_utc"_n),
-      text_of("not_after_utc"_n), text_or_none(value, "revoked_at_utc"_n),
-      text_or_none(value, "revocation_reason"_n), text_or_none(value, "revocation_entry_sha256"_n));
+  return trust_key({manifest_version, text_of("key_id"_n), text_of("algorithm"_n),
+                    text_of("state"_n), Ref{&PyBytes_Type}(value.item("public_key"_n)),
+                    text_of("not_before_utc"_n), text_of("not_after_utc"_n),
+                    text_or_none(value, "revoked_at_utc"_n),
+                    text_or_none(value, "revocation_reason"_n),
+                    text_or_none(value, "revocation_entry_sha256"_n)});
 }};
 
 }  // namespace ambrecott

@@ -30,8 +30,8 @@ Object verify(Ref proof, Ref local_binding, Ref trust_store) {
   const auto [claims, message, signature] = read_receipt(receipt);
   check_binding(claims, validate_local_binding(local_binding));
 
-  const Object key = trust_store.call("key_at"_n, to_int(claims.item("keyset_manifest_version"_n)),
-                                      to_text(claims.item("signing_key_id"_n)));
+  const Object key = trust_store.call("key_at"_n, {to_int(claims.item("keyset_manifest_version"_n)),
+                                                   to_text(claims.item("signing_key_id"_n))});
   require_ed25519_key(key);
   require_inside_signing_window(to_text(claims.item("rejected_at_utc"_n)), key);
   verify_signature(key.attr("public_key"_n), signature, message);
@@ -42,8 +42,8 @@ Object verify(Ref proof, Ref local_binding, Ref trust_store) {
     refuse("receipt key immutable binding changed");
   const Object replacement = check_current_key(
       current_key, parsed.item("replacement_attestation"_n), receipt, claims, trust_store);
-  return verified_proof(to_text(claims.item("rejection_receipt_id"_n)),
-                        to_int(claims.item("instance_sequence"_n)), replacement);
+  return verified_proof({to_text(claims.item("rejection_receipt_id"_n)),
+                         to_int(claims.item("instance_sequence"_n)), replacement});
 }
 
 }  // namespace

@@ -17,8 +17,8 @@ Object base64url(Ref bytes) {
 }
 
 Object with_signature(Ref claims, Ref bytes, Ref signature) {
-  return copy_with(claims, "canonical_signed_bytes_b64url"_k = base64url(bytes),
-                   "signature_b64url"_k = base64url(signature));
+  return copy_with(claims, {"canonical_signed_bytes_b64url"_k = base64url(bytes),
+                            "signature_b64url"_k = base64url(signature)});
 }
 
 // What tells receipts and attestations apart when they are read.
@@ -39,11 +39,11 @@ SignedClaims read_signed(Ref object, const Kind& kind) {
     given.set_item(name, object.item(name));
   const Object claims = kind.validate(given);
   const Object message = kind.signed_bytes(claims);
-  const Object stated = decode_b64url(object.item("canonical_signed_bytes_b64url"_n),
-                                      text(kind.name, " canonical signed bytes"));
+  const Object stated = decode_b64url(
+      {object.item("canonical_signed_bytes_b64url"_n), text(kind.name, " canonical signed bytes")});
   if (!stated.equals(message)) refuse(kind.disagreement);
   const Object signature =
-      decode_b64url(object.item("signature_b64url"_n), text(kind.name, " signature"));
+      decode_b64url({object.item("signature_b64url"_n), text(kind.name, " signature")});
   if (!is_signature(signature)) refuse(kind.name, " signature must be 64 bytes");
   return {claims, message, signature};
 }

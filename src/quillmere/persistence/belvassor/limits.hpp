@@ -18,8 +18,8 @@ inline const Constant<long long> sqlite_busy_timeout_ms{"SQLITE_BUSY_TIMEOUT_MS"
 
 // fail("ContributorPersistenceClosed"_n, "…"): one of the module's own errors.
 template <class... A>
-[[noreturn]] void fail(Ref error, const A&... message) {
-  raise(bound(error).get(), message...);
+[[noreturn]] void fail(Ref error, A&&... message) {
+  raise(bound(error).get(), std::forward<A>(message)...);
 }
 
 // The rows are not, or no longer, what they have to be.

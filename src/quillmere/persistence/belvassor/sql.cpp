@@ -44,7 +44,8 @@ void Query::add_list(Ref values) {
 }
 
 Object Query::in(Ref dialect, RowLock lock) const {
-  return text_with(marker_in(dialect, text_), text_, takes_lock(dialect, lock));
+  const Object marker = marker_in(dialect, text_);
+  return text_with(marker, text_, takes_lock(dialect, lock));
 }
 
 bool has_changed(long long rows, Ref result) { return rowcount(result).equals(to_object(rows)); }

@@ -42,10 +42,11 @@ class Query {
   explicit Query(std::string_view text, const V&... values) : values_(make_list()) {
     add(text, values...);
   }
-  template <class... V>
-  void add(std::string_view text, const V&... values) {
+  template <class First = Arguments, class... V>
+  void add(std::string_view text, First&& first = {}, V&&... more) {
     text_ += text;
-    (append(values_, values), ...);
+    const Object values = make_tuple(std::forward<First>(first), std::forward<V>(more)...);
+    for (const Object& value : iterate(values)) append(values_, value);
   }
   void add_list(Ref values);  // "(?, ?, …)"
 
@@ -83,17 +84,21 @@ class Sql {
  public:
   Sql(Ref cursor, Ref dialect) : cursor_(cursor), dialect_(dialect) {}
 
-  template <class... V>
-  Object execute(const Statement& statement, const V&... values) const {
-    return belvassor::execute(cursor_, statement.in(dialect_), make_tuple(values...));
+  // The values stand in parentheses or, when several are made there, in braces of their own.
+  template <class First = Arguments, class... V>
+  Object execute(const Statement& statement, First&& first = {}, V&&... more) const {
+    return belvassor::execute({cursor_, statement.in(dialect_),
+                               make_tuple(std::forward<First>(first), std::forward<V>(more)...)});
   }
-  template <class... V>
-  Object one(const Statement& statement, const V&... values) const {
-    return fetchone(cursor_, statement.in(dialect_), make_tuple(values...));
+  template <class First = Arguments, class... V>
+  Object one(const Statement& statement, First&& first = {}, V&&... more) const {
+    return fetchone({cursor_, statement.in(dialect_),
+                     make_tuple(std::forward<First>(first), std::forward<V>(more)...)});
   }
-  template <class... V>
-  Object all(const Statement& statement, const V&... values) const {
-    return fetchall(cursor_, statement.in(dialect_), make_tuple(values...));
+  template <class First = Arguments, class... V>
+  Object all(const Statement& statement, First&& first = {}, V&&... more) const {
+    return fetchall({cursor_, statement.in(dialect_),
+                     make_tuple(std::forward<First>(first), std::forward<V>(more)...)});
   }
 
   Object execute(const Query& query) const {
@@ -107,9 +112,11 @@ class Sql {
   }
 
   // Changes exactly one row, or fails with this conflict.
-  template <class... V>
-  void change_one(const char* conflict, const Statement& statement, const V&... values) const {
-    require_changed(1, execute(statement, values...), conflict);
+  template <class First = Arguments, class... V>
+  void change_one(const char* conflict, const Statement& statement, First&& first,
+                  V&&... more) const {
+    require_changed(1, execute(statement, std::forward<First>(first), std::forward<V>(more)...),
+                    conflict);
   }
 
  private:

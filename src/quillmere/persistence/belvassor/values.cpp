@@ -7,9 +7,9 @@ namespace {
 
 // What a receipt check returns; its refusal as a plain ValueError.
 template <class... A>
-Object check_plainly(Ref name, const A&... arguments) {
+Object check_plainly(Ref name, A&&... arguments) {
   try {
-    return bound(name)(arguments...);
+    return bound(name)(std::forward<A>(arguments)...);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(bound("ReceiptTrustValidationError"_n))) error.rethrow();

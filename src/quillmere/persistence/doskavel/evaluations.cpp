@@ -70,7 +70,7 @@ Usage usage_of(Ref kind, Ref rows) {
     const Object name = to_text(row_get(row, name_column, 0));
     append(usage.names, name);
     usage.families.set_item(
-        name, make_tuple(row_get(row, family_column, 1), row_get(row, subfamily_column, 2)));
+        name, make_tuple({row_get(row, family_column, 1), row_get(row, subfamily_column, 2)}));
   }
   return usage;
 }
@@ -83,8 +83,9 @@ Object record_of(const EvaluationSources& sources, Ref product, Ref row, Ref fun
 
   const Object id = to_text(column("contributor_source_id"_n));
   const Object occurred_at_utc = sources.utc(to_double(column("timestamp"_n)));
-  const Object context = source_context(sources.context, column("wallet_address"_n),
-                                        column("instance_key"_n), column("library_version"_n));
+  const Object context = source_context(
+      sources.context,
+      {column("wallet_address"_n), column("instance_key"_n), column("library_version"_n)});
   const Usage functions = usage_of("function"_n, function_rows);
   const Usage features = usage_of("feature"_n, feature_rows);
   const Object stats = ordered_dict({

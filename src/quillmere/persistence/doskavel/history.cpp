@@ -44,18 +44,19 @@ Object read_page(Ref cursor, Ref dialect, std::string_view selection, const char
   return execute(cursor, dialect, utf8(statement), values).call("fetchall"_n);
 }
 
-Object source_context(Ref make, Ref wallet_address, Ref instance_key, Ref library_version) {
-  return make("wallet_address"_k = to_text(wallet_address), "instance_id"_k = to_text(instance_key),
-              "library_version"_k =
-                  library_version.truth() ? to_text(library_version) : Object{"unknown"_n});
+Object source_context(Ref make, const SourceColumns& source) {
+  const Object& version = source.library_version;
+  return make({"wallet_address"_k = to_text(source.wallet_address),
+               "instance_id"_k = to_text(source.instance_key),
+               "library_version"_k = version.truth() ? to_text(version) : Object{"unknown"_n}});
 }
 
 Object history_record(Ref id, Ref occurred_at_utc, Ref prepared_events) {
   return backfill_record(
-      "source_sort_key"_k = source_key(id), "source_record_id"_k = id,
-      "occurred_at_utc"_k = occurred_at_utc,
-      "source_mutation"_k = make_closure("source_mutation(cursor: Any) -> None", [](Ref) {}),
-      "prepared_events"_k = prepared_events);
+      {"source_sort_key"_k = source_key(id), "source_record_id"_k = id,
+       "occurred_at_utc"_k = occurred_at_utc,
+       "source_mutation"_k = make_closure("source_mutation(cursor: Any) -> None", [](Ref) {}),
+       "prepared_events"_k = prepared_events});
 }
 
 }  // namespace doskavel

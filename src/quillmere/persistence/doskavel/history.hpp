@@ -22,8 +22,13 @@ Object capture_source(const char* name);
 Object read_page(Ref cursor, Ref dialect, std::string_view selection, const char* key, Ref after,
                  Ref limit);
 
-// Who did the work, as the capture sources want it.
-Object source_context(Ref make, Ref wallet_address, Ref instance_key, Ref library_version);
+// Who did the work, as a row has it and as the capture sources want it.
+struct SourceColumns {
+  Object wallet_address;
+  Object instance_key;
+  Object library_version;
+};
+Object source_context(Ref make, const SourceColumns& source);
 
 // A record under one id. Its row stays as it is when it is captured.
 Object history_record(Ref id, Ref occurred_at_utc, Ref prepared_events);

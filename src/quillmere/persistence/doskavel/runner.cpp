@@ -85,9 +85,10 @@ void insert_checkpoint(Ref self, Ref cursor, Ref dialect, Ref last_key, Ref comp
       "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
       "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) ",
       on_conflict);
-  execute(cursor, dialect, utf8(statement),
-          make_tuple(self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
-                     consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()));
+  execute(
+      cursor, dialect, utf8(statement),
+      make_tuple({self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
+                  consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()}));
 }
 
 Method<void(Ref, Ref, Ref, Ref, Ref)> upsert_checkpoint{
@@ -147,8 +148,8 @@ Method<void(Ref, Ref, Ref)> record_skip{
             "observed_at_utc) VALUES (?, ?, ?, ?) "
             "ON CONFLICT(source_family, source_record_id) DO UPDATE SET "
             "reason_code = excluded.reason_code, observed_at_utc = excluded.observed_at_utc",
-            make_tuple(self.attr("source_family"_n), record.attr("source_record_id"_n), reason,
-                       bound("_utc_now"_n)()));
+            make_tuple({self.attr("source_family"_n), record.attr("source_record_id"_n), reason,
+                        bound("_utc_now"_n)()}));
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
               "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
   });

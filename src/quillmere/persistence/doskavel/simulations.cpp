@@ -50,30 +50,34 @@ Object record_of(const SimulationSources& sources, Ref row) {
   const double occurred = end && !completed.is_none() ? to_double(completed) : created;
   const Object occurred_at_utc = sources.utc(occurred);
 
-  const Object context =
-      source_context(sources.context, row_get(row, "wallet_address"_n, 14),
-                     row_get(row, "instance_key"_n, 13), row_get(row, "library_version"_n, 15));
-  const auto record = [&](Ref prepare, const auto&... details) {
-    const Object event = prepare("context"_k = context, "simulation_id"_k = id, "graph"_k = graph,
-                                 "resolved_config"_k = config,
-                                 "era_number"_k = to_int(row_get(row, "era_number"_n, 2)),
-                                 "market_id"_k = row_get(row, "market_id"_n, 3),
-                                 "evaluation_id"_k = row_get(row, "eval_id"_n, 11), details...);
-    return history_record(id, occurred_at_utc, make_tuple(event));
+  const Object context = source_context(
+      sources.context, {row_get(row, "wallet_address"_n, 14), row_get(row, "instance_key"_n, 13),
+                        row_get(row, "library_version"_n, 15)});
+  const Object common = make_dict({"context"_k = context, "simulation_id"_k = id, "graph"_k = graph,
+                                   "resolved_config"_k = config,
+                                   "era_number"_k = to_int(row_get(row, "era_number"_n, 2)),
+                                   "market_id"_k = row_get(row, "market_id"_n, 3),
+                                   "evaluation_id"_k = row_get(row, "eval_id"_n, 11)});
+  const auto record = [&](Ref prepare, Ref details) {
+    return history_record(id, occurred_at_utc, make_tuple(prepare.apply(make_tuple(), details)));
   };
 
   if (!end)
-    return record(
-        sources.lifecycle, "lifecycle_state"_k = lifecycle_state(status),
-        "changed_at_utc"_k = occurred_at_utc, "pool_name"_k = row_get(row, "signal_pool_name"_n, 4),
-        "named_universe"_k = row_get(row, "named_universe"_n, 5),
-        "frequency"_k = row_get(row, "frequency"_n, 6), "failure_classification"_k = None);
+    return record(sources.lifecycle,
+                  copy_with(common, {"lifecycle_state"_k = lifecycle_state(status),
+                                     "changed_at_utc"_k = occurred_at_utc,
+                                     "pool_name"_k = row_get(row, "signal_pool_name"_n, 4),
+                                     "named_universe"_k = row_get(row, "named_universe"_n, 5),
+                                     "frequency"_k = row_get(row, "frequency"_n, 6),
+                                     "failure_classification"_k = None}));
 
   const Object statistics = nullable_json_object(row_get(row, "stats_json"_n, 12));
-  return record(sources.terminal, "completed_at_utc"_k = occurred_at_utc, "terminal_status"_k = end,
+  return record(
+      sources.terminal,
+      copy_with(common, "completed_at_utc"_k = occurred_at_utc, "terminal_status"_k = end,
                 "elapsed_seconds"_k = std::max(0.0, occurred - created),
                 "summary_statistics"_k = sources.summary(statistics),
-                "failure_classification"_k = is_text(end, "completed") ? None : "unknown"_n);
+                "failure_classification"_k = is_text(end, "completed") ? None : "unknown"_n));
 }
 
 Object load(Ref repository, Ref after, Ref limit) {

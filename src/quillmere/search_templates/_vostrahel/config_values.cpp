@@ -14,8 +14,8 @@ namespace {
 constexpr long long deepest_plain_value = 4;
 
 template <class... A>
-Judged refuse(const A&... reason) {
-  return {None, text(reason...)};
+Judged refuse(A&&... reason) {
+  return {None, text(std::forward<A>(reason)...)};
 }
 
 // "config param 'window'": how the reasons against a parameter begin.
@@ -146,8 +146,8 @@ Function<Object(Ref, Ref)> numeric_bounds_reason{"_halvaric_numeric_bounds_reaso
   const auto& [has_min, min, has_max, max, valid] = bounds;
   if (!valid) return "has invalid numeric range metadata"_n;
   if (!is_within(bounds, *number))
-    return text("default ", to_repr(value), " outside declared range ",
-                numeric_range_label(has_min, to_object(min), has_max, to_object(max)));
+    return text({"default ", to_repr(value), " outside declared range ",
+                 numeric_range_label({has_min, min, has_max, max})});
   return None;
 }};
 
@@ -160,8 +160,8 @@ Function<Object(Ref, Ref, bool)> config_value_reason{
   const double limit =
       integer ? static_cast<double>(max_config_int.value()) : max_config_float.value();
   if (std::abs(*number) > limit)
-    return text(labelled(name), " emitted value ", to_repr(value), " exceeds hard config bound +/-",
-                limit);
+    return text({labelled(name), " emitted value ", to_repr(value),
+                 " exceeds hard config bound +/-", limit});
   return None;
 }};
 
@@ -169,8 +169,8 @@ Function<Object(Ref, Ref, Ref)> window_budget_reason{
     "_halvaric_window_budget_reason(param_name, value, window_limit)",
     [](Ref name, Ref value, Ref window_limit) -> Object {
   if (window_limit.is_none() || !value.greater(window_limit)) return None;
-  return text(labelled(name), " window ", to_repr(value), " exceeds per-node lookback budget ",
-              to_repr(window_limit));
+  return text({labelled(name), " window ", to_repr(value), " exceeds per-node lookback budget ",
+               to_repr(window_limit)});
 }};
 
 }  // namespace vostrahel

@@ -74,9 +74,9 @@ Function<Object(Ref, Ref, Ref)> rotations_within_node_budget{
   for (const Object& spec : iterate(rotations)) {
     const Object least = min_node_count(spec);
     if (least.greater(node_limit))
-      log_exclusion(
-          text("minimum node count ", to_repr(least), " exceeds node budget ", to_repr(node_limit)),
-          spec.item_or("name"_n, "<unknown>"_n), log_context);
+      log_exclusion({text({"minimum node count ", to_repr(least), " exceeds node budget ",
+                           to_repr(node_limit)}),
+                     spec.item_or("name"_n, "<unknown>"_n), log_context});
     else
       fitting.push_back(spec);
   }

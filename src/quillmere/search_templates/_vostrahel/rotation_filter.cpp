@@ -67,15 +67,16 @@ struct Terms {
 
 void judge_parameters(Ref name, Ref type, Ref fn, const Terms& terms, Findings& findings) {
   const Object schema = rotation_schema(fn, terms.window_limit, terms.node_limit);
-  if (!schema.item_or("safe"_n, None).truth())
-    return findings.refuse(name, schema.item_or("reason"_n, "unsupported rotation metadata"_n),
-                           type, schema.item_or("reason"_n, None));
-  findings.accept(make_dict("name"_k = name, "function_type"_k = "rotation"_n,
-                            "function_family"_k = fn.item_or("function_family"_n, ""_n),
-                            "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
-                            "stateful"_k = fn.item_or("stateful"_n, None).truth(),
-                            "data_params"_k = schema.item("data_params"_n),
-                            "config_children"_k = schema.item("config_children"_n)));
+  if (!schema.item_or("safe"_n, None).truth()) {
+    const Object shown = schema.item_or("reason"_n, "unsupported rotation metadata"_n);
+    return findings.refuse(name, shown, type, schema.item_or("reason"_n, None));
+  }
+  findings.accept(make_dict({"name"_k = name, "function_type"_k = "rotation"_n,
+                             "function_family"_k = fn.item_or("function_family"_n, ""_n),
+                             "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
+                             "stateful"_k = fn.item_or("stateful"_n, None).truth(),
+                             "data_params"_k = schema.item("data_params"_n),
+                             "config_children"_k = schema.item("config_children"_n)}));
 }
 
 void judge(Ref entry, const Terms& terms, Findings& findings) {

@@ -103,12 +103,12 @@ Function<Object(Ref, Ref, Ref)> weight_entry{
   const Object one = to_object(1.0);
   const Object item = stats.item_or(name, nothing);
   const Object share = weights.item_or(name, nothing);
-  return make_dict("yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, to_object(0.0))),
-                   "failure_rate"_k = read_float(item.item_or("failure_rate"_n, one), one),
-                   "evaluation_count"_k = to_int(item.item_or("evaluation_count"_n, to_object(0))),
-                   "cold_weight"_k = read_item(share, "cold_weight"_n),
-                   "warm_weight"_k = read_item(share, "warm_weight"_n),
-                   "warm_delta"_k = read_item(share, "warm_delta"_n));
+  return make_dict({"yield_rate"_k = safe_yield_rate(item.item_or("yield_rate"_n, to_object(0.0))),
+                    "failure_rate"_k = read_float(item.item_or("failure_rate"_n, one), one),
+                    "evaluation_count"_k = to_int(item.item_or("evaluation_count"_n, to_object(0))),
+                    "cold_weight"_k = read_item(share, "cold_weight"_n),
+                    "warm_weight"_k = read_item(share, "warm_weight"_n),
+                    "warm_delta"_k = read_item(share, "warm_delta"_n)});
 }};
 
 Function<Object(Ref)> analyze_halvaric{
@@ -137,12 +137,12 @@ Function<Object(Ref)> analyze_halvaric{
   const auto [rows_seen, function_stats, feature_stats] =
       analytics_stats(ctx.attr_or("analytics"_n, None), function_names, feature_names);
   return make_dict(
-      "analytics_rows_seen"_k = rows_seen,
-      "function_weights"_k = function_weight_report(
-          rotations, normalized_weights(function_names, function_stats), function_stats),
-      "feature_weights"_k = feature_weight_report(
-          specs, normalized_weights(feature_names, feature_stats), feature_stats),
-      "unsafe_functions"_k = refused);
+      {"analytics_rows_seen"_k = rows_seen,
+       "function_weights"_k = function_weight_report(
+           rotations, normalized_weights(function_names, function_stats), function_stats),
+       "feature_weights"_k = feature_weight_report(
+           specs, normalized_weights(feature_names, feature_stats), feature_stats),
+       "unsafe_functions"_k = refused});
 }};
 
 }  // namespace vostrahel

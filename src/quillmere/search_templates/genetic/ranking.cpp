@@ -6,8 +6,8 @@ namespace {
 
 std::vector<std::size_t> ranked(Ref keys, bool reverse) {
   return from_object<std::vector<std::size_t>>(
-      import_from("builtins", "sorted")(Ref{&PyRange_Type}(keys.size()), "reverse"_k = reverse,
-                                        "key"_k = keys.attr("__getitem__"_n)));
+      import_from("builtins", "sorted")({Ref{&PyRange_Type}(keys.size()), "reverse"_k = reverse,
+                                         "key"_k = keys.attr("__getitem__"_n)}));
 }
 
 }  // namespace

@@ -74,9 +74,9 @@ Function<void(Ref, Ref, Ref)> record_result{
   const Object tracked = read("tracking_metric_kwargs"_n);
   const auto filled_or_new = [](Ref map) { return map.truth() ? Object{map} : make_dict(); };
   const Object candidate = make_dict(
-      "passes"_k = payload.call("get"_n, "passed"_n, false).truth(), "graph"_k = graph,
-      "stats"_k = stats, "elapsed_simulation_seconds"_k = elapsed, "backtest_timing"_k = timing,
-      "tracking_metric_kwargs"_k = Ref{&PyDict_Type}(filled_or_new(tracked)));
+      {"passes"_k = payload.call("get"_n, "passed"_n, false).truth(), "graph"_k = graph,
+       "stats"_k = stats, "elapsed_simulation_seconds"_k = elapsed, "backtest_timing"_k = timing,
+       "tracking_metric_kwargs"_k = Ref{&PyDict_Type}(filled_or_new(tracked))});
 
   const auto passes = [&] { return candidate.item_or("passes"_n, Py_False).truth(); };
   Object submission = None;
@@ -87,11 +87,11 @@ Function<void(Ref, Ref, Ref)> record_result{
   const Object safe_record = context.attr_or("_safe_record"_n, None);
   if (is_callable(safe_record))
     eval_id = safe_record(
-        graph, passed,
-        "rejection_reason"_k = passed ? Object{None} : rejection_reason(candidate, payload),
-        "stats"_k = stats, "expression_elapsed_seconds"_k = elapsed, "backtest_timing"_k = timing,
-        "tracking_metric_kwargs"_k =
-            filled_or_new(candidate.item_or("tracking_metric_kwargs"_n, None)));
+        {graph, passed,
+         "rejection_reason"_k = passed ? Object{None} : rejection_reason(candidate, payload),
+         "stats"_k = stats, "expression_elapsed_seconds"_k = elapsed, "backtest_timing"_k = timing,
+         "tracking_metric_kwargs"_k =
+             filled_or_new(candidate.item_or("tracking_metric_kwargs"_n, None))});
   if (!passed || !PyDict_Check(submission.get())) return;
   if (!eval_id.is_none()) submission.set_item("eval_id"_n, eval_id);
   const Object enqueue = context.attr_or("_enqueue_deferred_submission_payload"_n, None);
@@ -105,11 +105,11 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_run_metrics{
        Ref elapsed) -> Object {
   const Object record = context.attr_or("record_search_run_metrics"_n, None);
   if (!is_callable(record)) return None;
-  return record("batch_size"_k = batch_size, "process_count"_k = to_int(workers),
-                "candidate_count"_k = to_int(candidates), "improvement_round_count"_k = 0,
-                "terminal_reason"_k = to_text(terminal_reason),
-                "failure_count"_k = to_int(failures),
-                "elapsed_simulation_seconds"_k = to_double(elapsed));
+  return record({"batch_size"_k = batch_size, "process_count"_k = to_int(workers),
+                 "candidate_count"_k = to_int(candidates), "improvement_round_count"_k = 0,
+                 "terminal_reason"_k = to_text(terminal_reason),
+                 "failure_count"_k = to_int(failures),
+                 "elapsed_simulation_seconds"_k = to_double(elapsed)});
 }};
 
 }  // namespace halvaric

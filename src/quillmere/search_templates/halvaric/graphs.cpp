@@ -21,13 +21,13 @@ Object names_of(Ref specs) {
 }
 
 template <class... A>
-void log(Ref level, const A&... message) {
-  engine.get().attr("logger"_n).call(level, message...);
+void log(Ref level, A&&... message) {
+  engine.get().attr("logger"_n).call(level, std::forward<A>(message)...);
 }
 
 template <class... A>
-bool refuse(const char* reason, const A&... values) {
-  log("error"_n, reason, values...);
+bool refuse(const char* reason, A&&... values) {
+  log("error"_n, reason, std::forward<A>(values)...);
   return false;
 }
 

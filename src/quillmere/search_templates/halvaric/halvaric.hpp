@@ -12,8 +12,8 @@ inline const Global engine{"_engine"};
 // A function of the engine module, found by name at each call, so that a replacement made there
 // takes effect.
 template <class... A>
-Object support(Ref function, const A&... arguments) {
-  return engine.get().call(function, arguments...);
+Object support(Ref function, A&&... arguments) {
+  return engine.get().call(function, std::forward<A>(arguments)...);
 }
 
 // Numbers stay the host's integers: an era may hold one beyond 64 bits.

@@ -50,14 +50,14 @@ Object evaluate(Ref context, Ref graphs, Ref workers, Ref timeout_seconds) {
       [](Ref context, Ref candidate) { return simulate_candidate(context, candidate); });
   const Object defaults = settings.get();
   const Object config = functions.call(
-      "ProcessEvaluationConfig"_n, "n_jobs"_k = workers, "max_retries"_k = 1,
-      "timeout_seconds"_k = timeout_seconds,
-      "process_priority"_k =
-          context.attr_or("_process_priority"_n, defaults.attr("DEFAULT_PROCESS_PRIORITY"_n)),
-      "worker_memory_limit_bytes"_k = context.attr_or(
-          "_worker_memory_limit_bytes"_n, defaults.attr("DEFAULT_PROCESS_WORKER_MEMORY_BYTES"_n)),
-      "worker_processes"_k = context.attr_or("_worker_processes"_n, None),
-      "stop_requested"_k = context.attr_or("_submission_cancelled"_n, None));
+      "ProcessEvaluationConfig"_n,
+      {"n_jobs"_k = workers, "max_retries"_k = 1, "timeout_seconds"_k = timeout_seconds,
+       "process_priority"_k =
+           context.attr_or("_process_priority"_n, defaults.attr("DEFAULT_PROCESS_PRIORITY"_n)),
+       "worker_memory_limit_bytes"_k = context.attr_or(
+           "_worker_memory_limit_bytes"_n, defaults.attr("DEFAULT_PROCESS_WORKER_MEMORY_BYTES"_n)),
+       "worker_processes"_k = context.attr_or("_worker_processes"_n, None),
+       "stop_requested"_k = context.attr_or("_submission_cancelled"_n, None)});
   return functions.call("evaluate_candidate_batch"_n, candidates, simulate, "config"_k = config);
 }
 
@@ -92,10 +92,9 @@ Function<void(Ref, Ref)> run_managed{"_run_managed_halvaric(ctx, template=None)"
     const Object workers = process_count(context, to_object(graphs.size()));
     evaluator.get().call("prefetch_candidate_features"_n, context, graphs);
     const auto report = [&](Ref terminal_reason, Ref failures) {
-      record_run_metrics(context, "batch_size"_k = batch_size, "process_count"_k = workers,
-                         "candidate_count"_k = to_object(candidates),
-                         "terminal_reason"_k = terminal_reason, "failure_count"_k = failures,
-                         "elapsed_simulation_seconds"_k = to_object(elapsed));
+      record_run_metrics({context, "batch_size"_k = batch_size, "process_count"_k = workers,
+                          "candidate_count"_k = candidates, "terminal_reason"_k = terminal_reason,
+                          "failure_count"_k = failures, "elapsed_simulation_seconds"_k = elapsed});
     };
 
     Object results;
@@ -105,8 +104,8 @@ Function<void(Ref, Ref)> run_managed{"_run_managed_halvaric(ctx, template=None)"
       const Caught error;
       if (!error.is(evaluator.get().attr("ProcessEvaluationError"_n)) || ends_search(error.value()))
         error.rethrow();
-      report(error.value().attr_or("terminal_reason"_n, "worker_failed"_n),
-             error.value().attr_or("failure_count"_n, to_object(1)));
+      const Object reason = error.value().attr_or("terminal_reason"_n, "worker_failed"_n);
+      report(reason, error.value().attr_or("failure_count"_n, to_object(1)));
       return;
     }
     for (const Object& result : iterate(results)) {

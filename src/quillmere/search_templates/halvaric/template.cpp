@@ -41,8 +41,9 @@ namespace {
 
 // Called as a caller would, with just these arguments: either may have been replaced.
 template <class... Template>
-Object run(Ref context, const Template&... settings) {
-  if (can_run_managed(context)) return bound("_run_managed_halvaric"_n)(context, settings...);
+Object run(Ref context, Template&&... settings) {
+  if (can_run_managed(context))
+    return bound("_run_managed_halvaric"_n)(context, std::forward<Template>(settings)...);
   return bound("_halvaric_graphs"_n)(context);
 }
 

@@ -47,7 +47,7 @@ Object make_process_cleanup_error() {
 namespace {
 
 Object error_with(Ref reason) {
-  return bound("ProcessCleanupError"_n)(make_tuple(), "reasons"_k = make_tuple(reason));
+  return bound("ProcessCleanupError"_n)({make_tuple(), "reasons"_k = make_tuple(reason)});
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ Object name_of(Ref process) {
 }
 
 Function<Object(Ref)> process_label{"_process_label(process)", [](Ref process) {
-  return text(name_of(process), " (pid=", to_repr(process.attr_or("pid"_n, None)), ")");
+  return text({name_of(process), " (pid=", to_repr(process.attr_or("pid"_n, None)), ")"});
 }};
 
 bool is_owned_worker(Ref process) { return process.isinstance(bound("_OwnedWorkerProcess"_n)); }

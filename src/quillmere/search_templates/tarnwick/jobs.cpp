@@ -143,8 +143,8 @@ Object Jobs::queue_for(std::int64_t worker, Ref gate) {
     return jobs->take(worker, block, timeout);
   };
   return import_from("types", "SimpleNamespace")(
-      "get"_k = make_closure("get(block=True, timeout=None)", this, worker, gate, get),
-      "empty"_k = make_closure("empty()", this, [](Jobs* jobs) { return jobs->empty(); }));
+      {"get"_k = make_closure("get(block=True, timeout=None)", this, worker, gate, get),
+       "empty"_k = make_closure("empty()", this, [](Jobs* jobs) { return jobs->empty(); })});
 }
 
 }  // namespace tarnwick

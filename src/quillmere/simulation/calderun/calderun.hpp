@@ -106,8 +106,8 @@ inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }
 
 // Refuses an attempt whose evidence is incomplete or incoherent.
 template <class... A>
-[[noreturn]] void refuse(const A&... message) {
-  raise(contract_error.get().get(), message...);
+[[noreturn]] void refuse(A&&... message) {
+  raise(contract_error.get().get(), std::forward<A>(message)...);
 }
 
 }  // namespace calderun

@@ -96,10 +96,10 @@ Object failed(Ref category) { return failed_evaluation_outcome(category, false);
 
 // The proofs of a rejection, or None; `more` says what is asked of the components.
 template <class... A>
-Object prove(const Evidence& evidence, const A&... more) {
-  return coherent_selected_threshold_proofs("detail"_k = evidence.detail,
-                                            "components"_k = evidence.components,
-                                            "reason"_k = evidence.rejection, more...);
+Object prove(const Evidence& evidence, A&&... more) {
+  return coherent_selected_threshold_proofs(
+      "detail"_k = evidence.detail, "components"_k = evidence.components,
+      "reason"_k = evidence.rejection, std::forward<A>(more)...);
 }
 
 Object outcome_of_typed_rejection(const Evidence& evidence, Ref component_name) {

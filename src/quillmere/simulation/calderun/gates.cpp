@@ -158,8 +158,8 @@ void validate_expected_rejection(Ref gate, const GateVerdict& verdict, Ref class
 
   const Object verdicts = component_verdicts(gate);
   const Object outcome = classify_evaluation_outcome(
-      Py_False, reason, failure_reason, evidence, verdicts.item("stats_verdict"_n),
-      verdicts.item("correlation_verdict"_n), verdicts.item("mi_verdict"_n));
+      {Py_False, reason, failure_reason, evidence, verdicts.item("stats_verdict"_n),
+       verdicts.item("correlation_verdict"_n), verdicts.item("mi_verdict"_n)});
   if (!is_text(outcome.attr("outcome_bucket"_n), "rejected"))
     refuse("expected threshold rejection lacks coherent canonical evidence");
 }

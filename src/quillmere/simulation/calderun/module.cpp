@@ -79,28 +79,28 @@ void bind_failure_reasons() {
 
 void bind_threshold_contracts(Module& module) {
   const Object correlation = threshold_contract(
-      "correlation", make_frozen_set("correlation", "is_correlation"), "is_correlation_threshold",
-      make_frozen_set("correlation", "is_correlation_threshold"), "above", ">");
+      {"correlation", make_frozen_set("correlation", "is_correlation"), "is_correlation_threshold",
+       make_frozen_set("correlation", "is_correlation_threshold"), "above", ">"});
   const Object mi = threshold_contract(
-      "pnl_mi", make_frozen_set("pnl_mi", "is_pnl_mi"), "is_pnl_mi_threshold",
-      make_frozen_set("pnl_mi", "is_pnl_mi_threshold", "strategy_is_pnl_mi_threshold"), "below",
-      "<");
+      {"pnl_mi", make_frozen_set("pnl_mi", "is_pnl_mi"), "is_pnl_mi_threshold",
+       make_frozen_set("pnl_mi", "is_pnl_mi_threshold", "strategy_is_pnl_mi_threshold"), "below",
+       "<"});
   module.set("_CORRELATION_THRESHOLD_CONTRACT", correlation);
   module.set("_MI_THRESHOLD_CONTRACT", mi);
 
   const auto limit = [](const char* metric, const char* gate, const char* direction) {
-    return threshold_contract(metric, make_frozen_set(metric), gate, make_frozen_set(metric, gate),
-                              direction);
+    return threshold_contract(
+        {metric, make_frozen_set(metric), gate, make_frozen_set(metric, gate), direction});
   };
   const Object contracts = make_dict(
-      "gross_returns_sharpe_below_min"_k = threshold_contract(
-          "gross_returns_sharpe", make_frozen_set("gross_returns_sharpe", "sharpe"), "sharpe_min",
-          make_frozen_set("gross_returns_sharpe", "sharpe_min"), "below"),
-      "turnover_exceeded"_k = limit("turnover", "turnover_max", "above"),
-      "max_weight_exceeded"_k = limit("max_weight", "max_weight_max", "above"),
-      "delta_exposure_exceeded"_k = limit("delta_exposure", "delta_exposure_max", "above"),
-      "abs_weight_sum_mean_below_min"_k =
-          limit("abs_weight_sum_mean", "abs_weight_sum_mean_min", "below"));
+      {"gross_returns_sharpe_below_min"_k = threshold_contract(
+           {"gross_returns_sharpe", make_frozen_set("gross_returns_sharpe", "sharpe"), "sharpe_min",
+            make_frozen_set("gross_returns_sharpe", "sharpe_min"), "below"}),
+       "turnover_exceeded"_k = limit("turnover", "turnover_max", "above"),
+       "max_weight_exceeded"_k = limit("max_weight", "max_weight_max", "above"),
+       "delta_exposure_exceeded"_k = limit("delta_exposure", "delta_exposure_max", "above"),
+       "abs_weight_sum_mean_below_min"_k =
+           limit("abs_weight_sum_mean", "abs_weight_sum_mean_min", "below")});
   for (const char* reason : {"correlation", "correlation_above_threshold", "correlation_exceeded",
                              "correlation_difference_detected"})
     contracts.set_item(reason, correlation);

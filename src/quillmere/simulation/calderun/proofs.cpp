@@ -116,8 +116,8 @@ Function<Object(Ref, Ref, Ref)> normalized_threshold_names{
   if (contract.is_none() || !contract.attr("allowed_metrics"_n).contains(metric.call("strip"_n)) ||
       !contract.attr("allowed_gates"_n).contains(gate.call("strip"_n)))
     return None;
-  return make_tuple(contract.attr("canonical_metric"_n), contract.attr("canonical_gate"_n),
-                    contract.attr("direction"_n));
+  return make_tuple({contract.attr("canonical_metric"_n), contract.attr("canonical_gate"_n),
+                     contract.attr("direction"_n)});
 }};
 
 Function<bool(Ref, Ref, Ref, Ref)> comparison_proves_rejection{

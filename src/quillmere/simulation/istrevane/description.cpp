@@ -32,7 +32,10 @@ Function<Object(Ref)> json_safe{"_json_safe(value: Any) -> Any", [](Ref value) -
   const RecursionGuard guard;
   if (is_mapping(value)) {
     Object result = make_dict();
-    for (const auto [key, item] : entries(value)) result.set_item(to_text(key), json_safe(item));
+    for (const auto [key, item] : entries(value)) {
+      const Object name = to_text(key);
+      result.set_item(name, json_safe(item));
+    }
     return result;
   }
   if (is_list_or_tuple(value)) {
@@ -51,8 +54,8 @@ Function<Object(Ref)> projection_hash{
     [](Ref projection) -> Object {
   if (!is_mapping(projection)) return "none"_n;
   const Object content = bound("json"_n).call(
-      "dumps"_n, json_safe(projection), "sort_keys"_k = true, "separators"_k = make_tuple(",", ":"),
-      "default"_k = Ref{&PyUnicode_Type});
+      "dumps"_n, {json_safe(projection), "sort_keys"_k = true,
+                  "separators"_k = make_tuple(",", ":"), "default"_k = Ref{&PyUnicode_Type}});
   const Object digest = bound("hashlib"_n).call("sha256"_n, content.call("encode"_n, "utf-8"));
   return Object::take(PyUnicode_Substring(digest.call("hexdigest"_n).get(), 0, 16));
 }};
@@ -99,12 +102,12 @@ Function<Object(Ref, Ref, Ref)> make_tags{
     return bounded_text(source.item_or(key, "unknown"_n));
   };
   Object tags = make_dict(
-      "slot_id"_k = "simulation_data_contract_projection", "parent_home"_k = parent_home.get(),
-      "market_id"_k = tag_of(data, "market_id"_n), "era_number"_k = tag_of(data, "era_number"_n),
-      "reason_code"_k = bounded_text(reason_code),
-      "projection_version"_k = projection_version(projection),
-      "projection_hash"_k = projection_hash(projection), "consumer"_k = "quillmere_sdk",
-      "decision"_k = "mismatch", "surface"_k = "sdk_runtime");
+      {"slot_id"_k = "simulation_data_contract_projection", "parent_home"_k = parent_home.get(),
+       "market_id"_k = tag_of(data, "market_id"_n), "era_number"_k = tag_of(data, "era_number"_n),
+       "reason_code"_k = bounded_text(reason_code),
+       "projection_version"_k = projection_version(projection),
+       "projection_hash"_k = projection_hash(projection), "consumer"_k = "quillmere_sdk",
+       "decision"_k = "mismatch", "surface"_k = "sdk_runtime"});
   const Ref axis_source = is_mapping(shape_key) ? Ref{shape_key} : data;
   for (const Object& axis : iterate(shape_axes(projection, shape_key)))
     tags.set_item(axis, tag_of(axis_source, axis));

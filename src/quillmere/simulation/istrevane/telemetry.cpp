@@ -22,14 +22,14 @@ Method<void(Ref, Ref, Ref)> init{
   self.set_attr("runtime"_n, runtime);
   self.set_attr("_clock_ns"_n, clock_ns);
   const Object site = runtime.call(
-      "register_call_site"_n, "name"_k = call_site_name.get(),
-      "description"_k =
-          "Quillmere SDK observed a local/server simulation-contract projection mismatch.",
-      "message_template"_k =
-          "simulation contract projection mismatch reason={reason_code} "
-          "market={market_id} era={era_number} hash={projection_hash}",
-      "value_unit"_k = "mismatches", "severity_default"_k = severity.get().attr("WARN"_n),
-      "file"_k = module_file.get(), "line"_k = 47, "tag_keys"_k = tag_keys.get());
+      "register_call_site"_n,
+      {"name"_k = call_site_name.get(),
+       "description"_k =
+           "Quillmere SDK observed a local/server simulation-contract projection mismatch.",
+       "message_template"_k = "simulation contract projection mismatch reason={reason_code} "
+                              "market={market_id} era={era_number} hash={projection_hash}",
+       "value_unit"_k = "mismatches", "severity_default"_k = severity.get().attr("WARN"_n),
+       "file"_k = module_file.get(), "line"_k = 47, "tag_keys"_k = tag_keys.get()});
   self.set_attr("_projection_mismatch_site"_n, site);
 }};
 

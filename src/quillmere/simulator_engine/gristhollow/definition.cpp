@@ -8,8 +8,8 @@ namespace {
 Method<void(Ref)> check_fields{"EngineDefinition.__post_init__(self) -> None", [](Ref self) {
   const Object engine_type = self.attr("engine_type"_n);
   if (!engine_types.get().contains(engine_type))
-    raise(PyExc_ValueError, "EngineDefinition engine_type must be one of ", to_repr(engine_types),
-          "; got ", to_repr(engine_type));
+    raise(PyExc_ValueError, {"EngineDefinition engine_type must be one of ", to_repr(engine_types),
+                             "; got ", to_repr(engine_type)});
   const Object registered_name = self.attr("registered_name"_n);
   if (!registered_name.truth())
     raise(PyExc_ValueError, "EngineDefinition.registered_name must be non-empty");
@@ -60,8 +60,10 @@ Function<Object(Ref)> normalize_for_json{"_normalize_for_json(value: Any) -> Any
   const RecursionGuard guard;
   if (is_mapping(value)) {
     Object result = make_dict();
-    for (const auto [key, item] : entries(value))
-      result.set_item(is_text(key) ? Object{key} : to_text(key), normalize_for_json(item));
+    for (const auto [key, item] : entries(value)) {
+      const Object name = is_text(key) ? Object{key} : to_text(key);
+      result.set_item(name, normalize_for_json(item));
+    }
     return result;
   }
   if (!is_list_or_tuple(value)) return value;

@@ -41,14 +41,14 @@ Function<Object(Ref, Ref, Ref, Ref)> lookup_shape_tags{
     const Object engine_type = result.attr("engine_type"_n);
     const auto count = [result](Ref field) { return result.attr(field).size(); };
     const Object shapes = make_dict(
-        "definition_count_shape"_k = catalog.get().size(), "result_present_shape"_k = 1,
-        "result_cost_engine_shape"_k = int{engine_type.equals("cost"_n)},
-        "result_pnl_engine_shape"_k = int{engine_type.equals("pnl"_n)},
-        "default_param_count_shape"_k = count("default_params"_n),
-        "required_liquidity_feature_count_shape"_k = count("required_liquidity_features"_n),
-        "column_label_count_shape"_k = count("column_labels"_n),
-        "breakdown_label_count_shape"_k = count("breakdown_labels"_n),
-        "warmup_key_count_shape"_k = count("warmup_metadata"_n));
+        {"definition_count_shape"_k = catalog.get().size(), "result_present_shape"_k = 1,
+         "result_cost_engine_shape"_k = int{engine_type.equals("cost"_n)},
+         "result_pnl_engine_shape"_k = int{engine_type.equals("pnl"_n)},
+         "default_param_count_shape"_k = count("default_params"_n),
+         "required_liquidity_feature_count_shape"_k = count("required_liquidity_features"_n),
+         "column_label_count_shape"_k = count("column_labels"_n),
+         "breakdown_label_count_shape"_k = count("breakdown_labels"_n),
+         "warmup_key_count_shape"_k = count("warmup_metadata"_n)});
     checked(PyDict_Update(tags.get(), shapes.get()));
   }
   if (!status.is_none()) tags.set_item("status"_n, status);

@@ -43,8 +43,8 @@ Function<Object(Ref)> iterate_engines{
     [](Ref engine_type) {
   if (engine_type.is_none()) return Object::take(PyObject_GetIter(list_engines().get()));
   if (!engine_types.get().contains(engine_type))
-    raise(PyExc_ValueError, "engine_type must be one of ", to_repr(engine_types), " or None; got ",
-          to_repr(engine_type));
+    raise(PyExc_ValueError, {"engine_type must be one of ", to_repr(engine_types), " or None; got ",
+                             to_repr(engine_type)});
   const Object is_wanted =
       make_closure("iter_gristhollow.<locals>.is_wanted(definition: EngineDefinition) -> bool",
                    engine_type, [](Ref engine_type, Ref definition) {
@@ -62,8 +62,8 @@ Function<Object(Ref)> find_engine{
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_KeyError)) error.rethrow();
-    const Object message = text("unknown_engine: ", to_repr(registered_name),
-                                "; available registered names: ", show_sorted(catalog));
+    const Object message = text({"unknown_engine: ", to_repr(registered_name),
+                                 "; available registered names: ", show_sorted(catalog)});
     raise_from(error.value(), Ref{PyExc_KeyError}(message));
   }
 }};
@@ -75,7 +75,7 @@ Function<Object(Ref, Ref)> get_engine_definition{
     [](Ref registered_name, Ref observer) {
   if (observer.is_none()) return find_engine(registered_name);
   const auto record = [observer](const char* behaviour, double value, Ref tags) {
-    record_observation(observer, to_object(behaviour), to_object(value), tags);
+    record_observation({observer, behaviour, value, tags});
   };
   Object tags = lookup_shape_tags(registered_name);
   record("entry", 1.0, tags);

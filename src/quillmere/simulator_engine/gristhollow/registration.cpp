@@ -77,8 +77,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> register_engine{
     [](Ref registered_name, Ref display_label, Ref engine_type, Ref default_params,
        Ref required_liquidity_features, Ref warmup_metadata) {
   if (!engine_types.get().contains(engine_type))
-    raise(PyExc_ValueError, "engine_type must be one of ", to_repr(engine_types), "; got ",
-          to_repr(engine_type));
+    raise(PyExc_ValueError,
+          {"engine_type must be one of ", to_repr(engine_types), "; got ", to_repr(engine_type)});
   if (!registered_name.truth())
     raise(PyExc_ValueError, "registered_name must be a non-empty string");
   if (!display_label.truth()) raise(PyExc_ValueError, "display_label must be a non-empty string");

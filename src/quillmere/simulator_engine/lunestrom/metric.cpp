@@ -18,7 +18,7 @@ using array_view::ArrayView;
 // The functions of NumPy whose work the sums in C++ do, until somebody replaces one.
 Object numpy_sums() {
   const Object np = numpy;
-  return make_tuple(np.attr("abs"_n), np.attr("nansum"_n));
+  return make_tuple({np.attr("abs"_n), np.attr("nansum"_n)});
 }
 PyObject* own_sums = nullptr;
 

@@ -20,7 +20,7 @@ void bind_transform_names(Module& module) {
   module.set("_TOP_N_MASK_NAME", "top_n_mask");
   module.set("_RANK_WEIGHT_NAME", "rank_weight");
   module.set("_COMPARISON_LT_SCALAR_NAME", "comparison_relational_scalar_92fbe4");
-  module.set("SUPPORTED_LIQUIDITY_METRIC_NAMES", make_tuple(top_n_mask.get(), rank_weight.get()));
+  module.set("SUPPORTED_LIQUIDITY_METRIC_NAMES", make_tuple({top_n_mask.get(), rank_weight.get()}));
 }
 
 Function<void(Ref, Ref)> validate_transform{
@@ -36,8 +36,8 @@ Function<void(Ref, Ref)> validate_transform{
     if (!n.greater(to_object(0)))
       raise(PyExc_ValueError, "top-N liquidity metric parameter 'n' must be > 0, got ", n);
   } else if (!name.equals(rank_weight.get())) {
-    raise(PyExc_ValueError, "Unknown liquidity metric transform ", to_repr(name),
-          ". Supported metrics: ", to_repr(to_list(supported_names)));
+    raise(PyExc_ValueError, {"Unknown liquidity metric transform ", to_repr(name),
+                             ". Supported metrics: ", to_repr(to_list(supported_names))});
   }
 }};
 

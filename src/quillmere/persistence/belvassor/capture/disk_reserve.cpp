@@ -23,9 +23,9 @@ Method<void(Ref)> check_policy{"ContributorDiskReservePolicy.__post_init__(self)
 
 Method<Object(Ref)> reserve_bytes{"ContributorDiskReservePolicy.reserve_bytes(self) -> int",
                                   [](Ref self) {
-  Object reserve =
-      Object::take(PyNumber_Multiply(self.attr("max_in_flight_work"_n).get(),
-                                     self.attr("max_transaction_or_event_bytes"_n).get()));
+  const Object most = self.attr("max_in_flight_work"_n);
+  const Object largest = self.attr("max_transaction_or_event_bytes"_n);
+  Object reserve = Object::take(PyNumber_Multiply(most.get(), largest.get()));
   for (const Ref name : {"transaction_and_wal_bytes"_n, "checkpoint_and_compaction_bytes"_n,
                          "safety_margin_bytes"_n})
     reserve = sum(reserve, self.attr(name));
@@ -89,12 +89,12 @@ Function<Object()> default_policy{
     return Object::take(PyNumber_Add(number.get(), number.get()));
   };
   const Object admission = max_admission_bytes.get();
-  return reserve_policy("max_in_flight_work"_k = max_admission_bundles.get(),
-                        "max_transaction_or_event_bytes"_k = max_final_event_bytes.get(),
-                        "transaction_and_wal_bytes"_k = twice(max_group_bytes.get()),
-                        "checkpoint_and_compaction_bytes"_k = twice(admission),
-                        "safety_margin_bytes"_k = twice(admission),
-                        "hysteresis_bytes"_k = admission);
+  return reserve_policy({"max_in_flight_work"_k = max_admission_bundles.get(),
+                         "max_transaction_or_event_bytes"_k = max_final_event_bytes.get(),
+                         "transaction_and_wal_bytes"_k = twice(max_group_bytes.get()),
+                         "checkpoint_and_compaction_bytes"_k = twice(admission),
+                         "safety_margin_bytes"_k = twice(admission),
+                         "hysteresis_bytes"_k = admission});
 }};
 
 }  // namespace

@@ -163,10 +163,10 @@ std::optional<Stored> find_stored(const Sql& sql, const PreparedEvent& event) {
   // On PostgreSQL it may be compacted between two statements; then it is not there a second time.
   for (int look = 0; look < 2; ++look) {
     const Object rows =
-        sql.all(find_event, event.value("event_id"_n), event.value("wallet_address"_n),
-                event.value("instance_id"_n), event.value("source_record_type"_n),
-                event.value("source_record_id"_n), event.value("event_type"_n),
-                event.value("event_schema_version"_n));
+        sql.all(find_event, {event.value("event_id"_n), event.value("wallet_address"_n),
+                             event.value("instance_id"_n), event.value("source_record_type"_n),
+                             event.value("source_record_id"_n), event.value("event_type"_n),
+                             event.value("event_schema_version"_n)});
     if (rows.size() > 1)
       conflict("event ID and semantic source identity resolve to different rows");
     if (rows.size() == 0) return std::nullopt;
@@ -210,15 +210,15 @@ Function<Stored(Ref, Ref, Ref)> persist_prepared_event{
   if (const auto stored = find_stored(sql, event)) return *stored;
 
   const Object sequence =
-      allocate_instance_sequence(cursor, dialect, to_text(event.value("wallet_address"_n)),
-                                 to_text(event.value("instance_id"_n)));
+      allocate_instance_sequence({cursor, dialect, to_text(event.value("wallet_address"_n)),
+                                  to_text(event.value("instance_id"_n))});
   const Envelope envelope = finalize(prepared, event, sequence);
-  sql.execute(insert_event, event_id, event.value("event_type"_n),
-              event.value("event_schema_version"_n), event.value("wallet_address"_n),
-              event.value("instance_id"_n), event.value("occurred_at_utc"_n),
-              event.value("observed_at_utc"_n), event.value("source_record_type"_n),
-              event.value("source_record_id"_n), sequence, event.payload_sha256, event.fingerprint,
-              envelope.digest, envelope.bytes);
+  sql.execute(insert_event,
+              {event_id, event.value("event_type"_n), event.value("event_schema_version"_n),
+               event.value("wallet_address"_n), event.value("instance_id"_n),
+               event.value("occurred_at_utc"_n), event.value("observed_at_utc"_n),
+               event.value("source_record_type"_n), event.value("source_record_id"_n), sequence,
+               event.payload_sha256, event.fingerprint, envelope.digest, envelope.bytes});
   sql.execute(insert_outbox_row, event_id);
   return {to_text(event_id), sequence, envelope.bytes.size()};
 }};
@@ -245,7 +245,7 @@ Function<Object(Ref, Ref, Ref)> persist_prepared_events{
     if (total > max_final_bundle_bytes)
       fail("ContributorCaptureSizeError"_n, "final contributor event bundle exceeds 1 MiB");
   }
-  return capture_result(to_tuple(event_ids), to_tuple(sequences));
+  return capture_result({to_tuple(event_ids), to_tuple(sequences)});
 }};
 
 void bind_event_persistence(Module& module) {

@@ -19,7 +19,7 @@ Method<void(Ref, Ref)> register_owner{
   require_transaction_owner(owner);
   const Locked locked{self.attr("_condition"_n)};
   const Object owners = self.attr("_owners"_n);
-  const Object entry = owners.call("get"_n, identity(owner), make_tuple(owner, 0));
+  const Object entry = owners.call("get"_n, {identity(owner), make_tuple(owner, 0)});
   owners.set_item(identity(owner), make_tuple(entry.item(0), to_integer(entry.item(1)) + 1));
 }};
 

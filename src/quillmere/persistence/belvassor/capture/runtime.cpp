@@ -127,7 +127,7 @@ Function<Object(Ref)> backend_identity{
   const Object dialect = owner.attr_or("dialect"_n, None);
   if (!dialect.equals("sqlite"_n) && !dialect.equals("postgres"_n))
     misconfigured("contributor transaction owner has no stable backend identity");
-  return make_tuple(to_text(dialect), to_text(Object::take(PyLong_FromVoidPtr(owner.get()))));
+  return make_tuple({to_text(dialect), to_text(Object::take(PyLong_FromVoidPtr(owner.get())))});
 }};
 
 Function<Object(Ref, Ref)> acquire_runtime{
@@ -224,7 +224,7 @@ Method<void(Ref, Ref)> release{
     "ContributorPersistenceRuntimeHandle.release(self, *, drain_timeout: float = 5.0) -> None",
     [](Ref self, Ref drain_timeout) {
   if (self.attr("_released"_n).truth()) return;
-  release_runtime(runtime_of(self), self.attr("_owner"_n), drain_timeout);
+  release_runtime({runtime_of(self), self.attr("_owner"_n), drain_timeout});
   self.set_attr("_released"_n, true);
 }};
 

@@ -73,8 +73,9 @@ Method<Object(Ref, Ref, Ref, Ref)> classify_response{
   if (!are_mappings(items)) return verdict("invalid");
   if (!response.item("next_cursor"_n).is_none()) return verdict("split");
   if (items.size() == 0) return verdict("pending");
-  if (!cover(items, to_sequence(sequence_start), to_sequence(sequence_end)))
-    return verdict("split");
+  const auto first = to_sequence(sequence_start);
+  const auto last = to_sequence(sequence_end);
+  if (!cover(items, first, last)) return verdict("split");
   return classify_items(self, items);
 }};
 

@@ -77,15 +77,15 @@ void insert_key(const Sql& sql, Ref values) {
 }
 
 void append_to_chain(const Sql& sql, const SignedManifest& given) {
-  sql.execute(insert_manifest, given.version(), given.manifest.item("previous_manifest_sha256"_n),
-              given.digest, given.bytes, given.signature);
+  sql.execute(insert_manifest, {given.version(), given.manifest.item("previous_manifest_sha256"_n),
+                                given.digest, given.bytes, given.signature});
   for (const Object& key : iterate(given.manifest.item("keys"_n)))
-    insert_key(
-        sql, make_tuple(given.version(), key.item("key_id"_n), key.item("algorithm"_n),
-                        key.item("state"_n), key.item("public_key"_n), key.item("not_before_utc"_n),
-                        key.item("not_after_utc"_n), key.item_or("revoked_at_utc"_n, None),
-                        key.item_or("revocation_reason"_n, None),
-                        key.item_or("revocation_entry_sha256"_n, None)));
+    insert_key(sql, make_tuple({given.version(), key.item("key_id"_n), key.item("algorithm"_n),
+                                key.item("state"_n), key.item("public_key"_n),
+                                key.item("not_before_utc"_n), key.item("not_after_utc"_n),
+                                key.item_or("revoked_at_utc"_n, None),
+                                key.item_or("revocation_reason"_n, None),
+                                key.item_or("revocation_entry_sha256"_n, None)}));
 }
 
 void extend_chain(const SignedManifest& given, Ref cursor, Ref dialect) {
@@ -103,8 +103,8 @@ void extend_chain(const SignedManifest& given, Ref cursor, Ref dialect) {
     if (!given.version().equals(next) ||
         !given.manifest.item("previous_manifest_sha256"_n).equals(previous))
       refuse_manifest("receipt trust manifest is rollback, skipped, or detached");
-    validate_manifest_transitions(latest_manifest_keys(cursor, dialect),
-                                  given.manifest.item("keys"_n));
+    validate_manifest_transitions(
+        {latest_manifest_keys(cursor, dialect), given.manifest.item("keys"_n)});
     append_to_chain(sql, given);
   }
 }
@@ -141,7 +141,7 @@ Object judge_ahead(const SignedManifest& given, Ref repository) {
       // Others may add a list in between, but never change one.
       const Sql sql{cursor, dialect};
       const Object latest = sql.one(read_latest);
-      if (latest.is_none()) return make_tuple(latest, make_list(), make_list());
+      if (latest.is_none()) return make_tuple({latest, make_list(), make_list()});
       const Object version = row_value(latest, "manifest_version"_n, to_object(0));
       const Object keys = sql.all(stored_keys("WHERE manifest_version <= ?", version));
       return make_tuple(latest, keys, read_proofs(sql));

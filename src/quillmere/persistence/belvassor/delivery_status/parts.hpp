@@ -50,11 +50,11 @@ inline constexpr char key_columns[] =  // as `trust_key_from_row` reads them
     "manifest_version, key_id, algorithm, state, public_key, not_before_utc, not_after_utc, "
     "revoked_at_utc, revocation_reason, revocation_entry_sha256";
 template <class... V>
-Query stored_keys(std::string_view condition, const V&... values) {
+Query stored_keys(std::string_view condition, V&&... values) {
   Query query{"SELECT "};
   query.add(key_columns);
   query.add(" FROM ambrecott_keys ");
-  query.add(condition, values...);
+  query.add(condition, std::forward<V>(values)...);
   return query;
 }
 extern Function<Object(Ref)> trust_key_from_row;

@@ -81,8 +81,8 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
     for (const Object& rejection : iterate(kept)) {
       const auto [sequence, event_id, bytes] = unpacked<3>(rejection);
       sql.execute(forget_former, wallet, instance, sequence, event_id);
-      sql.execute(keep_rejection, event_id, wallet, instance, sequence, root_lo, root_hi, part_lo,
-                  part_hi, bytes, sha256_hex(bytes), reason, utc_now());
+      sql.execute(keep_rejection, {event_id, wallet, instance, sequence, root_lo, root_hi, part_lo,
+                                   part_hi, bytes, sha256_hex(bytes), reason, utc_now()});
     }
     sql.execute(quarantine_events, reason, wallet, instance, part_lo, part_hi);
   });

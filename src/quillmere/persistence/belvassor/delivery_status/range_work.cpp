@@ -47,7 +47,7 @@ struct Lane {
 
 Object range(Ref row) {
   const auto [start, end] = columns(row, {"sequence_start"_n, "sequence_end"_n});
-  return make_tuple(to_int(start), to_int(end));
+  return make_tuple({to_int(start), to_int(end)});
 }
 
 void require_one(Ref changed, const char* message) {

@@ -41,12 +41,12 @@ const Statement find_block{
     "AND instance_id = ?"};
 
 template <class... V>
-Query stored_proofs(std::string_view condition, const V&... values) {
+Query stored_proofs(std::string_view condition, V&&... values) {
   Query query{
       "SELECT event_id, wallet_address, instance_id, instance_sequence, payload_sha256, "
       "final_envelope_sha256, event_schema_version, rejection_code, rejection_receipt_id, "
       "canonical_proof_bytes FROM contributor_rejection_proofs "};
-  query.add(condition, values...);
+  query.add(condition, std::forward<V>(values)...);
   return query;
 }
 
@@ -67,7 +67,7 @@ Object identity_of(Ref row) {
 bool is_trusted_by(Ref row, Ref view) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
   return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
-    return verify_signed_rejection_proof(stored_proof(row), proof_local_binding(row), view);
+    return verify_signed_rejection_proof({stored_proof(row), proof_local_binding(row), view});
   }).has_value();
 }
 
@@ -87,8 +87,8 @@ void block_lane(const Sql& sql, Ref lane, Ref proof, Ref manifest_version, Ref n
   const Object sequence = sequence_of(proof);
   const Object event_id = event_id_of(proof);
   const Object code = to_text(row_value(proof, "quarantine_code"_n, to_object(4)));
-  sql.execute(insert_block, lane.item(0), lane.item(1), sequence, event_id, code, manifest_version,
-              now);
+  sql.execute(insert_block,
+              {lane.item(0), lane.item(1), sequence, event_id, code, manifest_version, now});
 }
 
 // Returns how many proofs are without trust.
@@ -117,7 +117,8 @@ void rebuild_blocks_quickly(const Sql& sql, Ref manifest_version) {
   const Object now = utc_now();
   Object lane = make_tuple("", "");
   for (;;) {
-    const Object proof = sql.one(find_next_quarantined_lane, lane.item(0), lane.item(1), INT64_MAX);
+    const Object proof =
+        sql.one(find_next_quarantined_lane, {lane.item(0), lane.item(1), INT64_MAX});
     if (proof.is_none()) return;
     lane = lane_of(proof);
     block_lane(sql, lane, proof, manifest_version, now);
@@ -146,13 +147,13 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   verify_signed_rejection_proof(proof, binding, trust_view(cursor, dialect));
   const Object bytes = canonical_json_bytes(proof);
   const Object latest = trust_view(cursor, dialect).call("latest_manifest_version"_n);
-  sql.execute(replace_proof, bytes, sha256_hex(bytes), latest, utc_now(), event_id,
-              sequence_of(row));
+  sql.execute(replace_proof,
+              {bytes, sha256_hex(bytes), latest, utc_now(), event_id, sequence_of(row)});
   if (rebuild_rejection_trust_blocks.own())
     rebuild_blocks_quickly(sql, latest);
   else
     rebuild_rejection_trust_blocks(cursor, dialect, latest);
-  if (sql.one(find_block, binding.item("wallet_address"_n), binding.item("instance_id"_n))
+  if (sql.one(find_block, {binding.item("wallet_address"_n), binding.item("instance_id"_n)})
           .is_none())
     reopen_quarantined_parts(sql);
 }
@@ -165,8 +166,10 @@ Object read_proofs(const Sql& sql) {
 
 Object judge_proofs(Ref rows, Ref view) {
   const Object judgements = make_dict();
-  for (const Object& row : iterate(rows))
-    judgements.set_item(identity_of(row), is_trusted_by(row, view));
+  for (const Object& row : iterate(rows)) {
+    const Object identity = identity_of(row);
+    judgements.set_item(identity, is_trusted_by(row, view));
+  }
   return judgements;
 }
 

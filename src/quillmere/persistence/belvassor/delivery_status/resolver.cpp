@@ -84,14 +84,14 @@ struct OpenPart {
 
   Object blocked(const char* reason, Ref quarantined_sequence) const {
     const Object reached = self.call("_resolution"_n, root_lo, root_hi);
-    return status_resolution(reached.attr("confirmed_through"_n),
-                             reached.attr("committed_ranges"_n), reason, quarantined_sequence);
+    return status_resolution({reached.attr("confirmed_through"_n),
+                              reached.attr("committed_ranges"_n), reason, quarantined_sequence});
   }
 
   template <class... A>
-  Object quarantine(SetAside reason, const A&... items) const {
+  Object quarantine(SetAside reason, A&&... items) const {
     const char* const code = set_aside_codes.at(static_cast<std::size_t>(reason));
-    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, code, items...);
+    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, code, std::forward<A>(items)...);
     return blocked("security_quarantine", lo);
   }
 };

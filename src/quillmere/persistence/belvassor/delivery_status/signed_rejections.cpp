@@ -56,12 +56,12 @@ Object verify_item(Ref item, const Position& position, Ref event, Ref trust_stor
       event,
       {"event_id"_n, "payload_sha256"_n, "final_envelope_sha256"_n, "event_schema_version"_n});
   const Object binding = make_dict(
-      "wallet_address"_k = position.wallet, "instance_id"_k = position.instance,
-      "event_id"_k = to_text(event_id), "payload_sha256"_k = to_text(payload),
-      "final_envelope_sha256"_k = to_text(envelope), "instance_sequence"_k = position.sequence,
-      "event_schema_version"_k = to_text(version),
-      "rejection_code"_k = receipt_of(item).item_or("rejection_code"_n, None),
-      "rejection_receipt_id"_k = item.item_or("rejection_receipt_id"_n, None));
+      {"wallet_address"_k = position.wallet, "instance_id"_k = position.instance,
+       "event_id"_k = to_text(event_id), "payload_sha256"_k = to_text(payload),
+       "final_envelope_sha256"_k = to_text(envelope), "instance_sequence"_k = position.sequence,
+       "event_schema_version"_k = to_text(version),
+       "rejection_code"_k = receipt_of(item).item_or("rejection_code"_n, None),
+       "rejection_receipt_id"_k = item.item_or("rejection_receipt_id"_n, None)});
   for (const Ref name : {"event_id"_n, "payload_sha256"_n, "final_envelope_sha256"_n})
     if (!item.item_or(name, None).equals(binding.item(name)))
       refuse_rejection("signed rejection status item mismatches its local event");
@@ -142,15 +142,15 @@ Function<Object(Ref, Ref, Ref)> verify_in_transaction{
 Function<Object(Ref)> proof_local_binding{"_proof_local_binding(row: Any) -> dict[str, Any]",
                                           [](Ref row) {
   const auto value = [row](Ref name, int index) { return row_value(row, name, to_object(index)); };
-  return make_dict("event_id"_k = to_text(value("event_id"_n, 0)),
-                   "wallet_address"_k = to_text(value("wallet_address"_n, 1)),
-                   "instance_id"_k = to_text(value("instance_id"_n, 2)),
-                   "instance_sequence"_k = to_int(value("instance_sequence"_n, 3)),
-                   "payload_sha256"_k = to_text(value("payload_sha256"_n, 4)),
-                   "final_envelope_sha256"_k = to_text(value("final_envelope_sha256"_n, 5)),
-                   "event_schema_version"_k = to_text(value("event_schema_version"_n, 6)),
-                   "rejection_code"_k = to_text(value("rejection_code"_n, 7)),
-                   "rejection_receipt_id"_k = to_text(value("rejection_receipt_id"_n, 8)));
+  return make_dict({"event_id"_k = to_text(value("event_id"_n, 0)),
+                    "wallet_address"_k = to_text(value("wallet_address"_n, 1)),
+                    "instance_id"_k = to_text(value("instance_id"_n, 2)),
+                    "instance_sequence"_k = to_int(value("instance_sequence"_n, 3)),
+                    "payload_sha256"_k = to_text(value("payload_sha256"_n, 4)),
+                    "final_envelope_sha256"_k = to_text(value("final_envelope_sha256"_n, 5)),
+                    "event_schema_version"_k = to_text(value("event_schema_version"_n, 6)),
+                    "rejection_code"_k = to_text(value("rejection_code"_n, 7)),
+                    "rejection_receipt_id"_k = to_text(value("rejection_receipt_id"_n, 8))});
 }};
 
 void bind_signed_rejections(Module& module) {

@@ -42,8 +42,8 @@ Object found(Ref row, const char* refusal) {
 }
 
 Object latest_version(Ref row) {
-  return to_int(row_value(found(row, "no receipt trust manifest is installed"),
-                          "manifest_version"_n, to_object(0)));
+  return to_int(
+      row_value({found(row, "no receipt trust manifest is installed"), "manifest_version"_n, 0}));
 }
 
 Object known_key(Ref row) {
@@ -154,7 +154,7 @@ const Statement count_quarantined_proofs{
     "SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
 
 Object count_rows(const Sql& sql, const Statement& statement) {
-  return to_int(row_value(sql.one(statement), "count"_n, to_object(0)));
+  return to_int(row_value({sql.one(statement), "count"_n, 0}));
 }
 
 Function<Object(Ref)> trust_key_from_row{"_trust_key_from_row(row: Any) -> _TrustKey", [](Ref row) {

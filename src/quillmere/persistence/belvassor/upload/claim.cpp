@@ -65,7 +65,7 @@ Query with_lanes(const Sql& sql, const Claim& claim) {
   Query count{"SELECT COUNT(*) AS active_count FROM contributor_upload_attempts WHERE "};
   count.add(is_active);
   count.add(" AND wallet_address = ?", claim.wallet);
-  const Object active = row_value(sql.one(count), "active_count"_n, to_object(0));
+  const Object active = row_value({sql.one(count), "active_count"_n, 0});
   const int enough =
       to_integer(to_int(active)) < most_attempts_of_wallet ? most_attempts_of_instance : 1;
 

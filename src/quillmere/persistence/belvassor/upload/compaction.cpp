@@ -83,11 +83,11 @@ void store_proof(const Sql& sql, const EventRange& range, Ref binding, Ref item)
   const Object receipt_id = item.item("rejection_receipt_id"_n);
   const Object key_id = receipt.item("signing_key_id"_n);
   const Object manifest_version = proof_manifest_version(proof);
-  sql.execute(insert_proof, binding.item("event_id"_n), range.wallet, range.instance,
-              binding.item("instance_sequence"_n), binding.item("payload_sha256"_n),
-              binding.item("final_envelope_sha256"_n), binding.item("event_schema_version"_n), code,
-              receipt_id, key_id, bytes, sha256_hex(bytes), manifest_version, utc_now(),
-              "verified");
+  sql.execute(insert_proof, {binding.item("event_id"_n), range.wallet, range.instance,
+                             binding.item("instance_sequence"_n), binding.item("payload_sha256"_n),
+                             binding.item("final_envelope_sha256"_n),
+                             binding.item("event_schema_version"_n), code, receipt_id, key_id,
+                             bytes, sha256_hex(bytes), manifest_version, utc_now(), "verified"});
 }
 
 // The evidence of the accepted events, in runs of neighbours; rejections are stored on the way.

@@ -33,7 +33,8 @@ Object attempts_by_state(Ref rows) {
   const Object counts = make_dict();
   for (const Object& row : iterate(rows)) {
     const auto [state, count] = columns(row, {"state"_n, "state_count"_n});
-    counts.set_item(to_text(state), to_int(count));
+    const Object name = to_text(state);
+    counts.set_item(name, to_int(count));
   }
   return counts;
 }

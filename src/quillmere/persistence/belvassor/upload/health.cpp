@@ -15,8 +15,9 @@ double age_in_seconds(Ref now, Ref oldest) {
   const auto instant = [](Ref written) {
     return bound("datetime"_n).call("fromisoformat"_n, written);
   };
-  const Object age =
-      Object::take(PyNumber_Subtract(instant(now).get(), instant(to_text(oldest)).get()));
+  const Object end = instant(now);
+  const Object begin = instant(to_text(oldest));
+  const Object age = Object::take(PyNumber_Subtract(end.get(), begin.get()));
   return std::max(0.0, to_double(age.call("total_seconds"_n)));
 }
 
@@ -64,14 +65,15 @@ Function<Object(Ref, Ref, bool, Ref, Ref)> uploader_health_snapshot{
   const Object rows = to_int(pending_rows);
   const double age = age_in_seconds(now, oldest);
   const char* const retries = retry_state(attempts_by_state(states), rows.truth());
-  return make_dict(
-      "outbox_row_count"_k = rows, "outbox_byte_count"_k = to_int(pending_bytes),
-      "oldest_pending_age_seconds"_k = age,
-      "last_attempted_sequence"_k = row_value(attempted, "last_attempted_sequence"_n, to_object(0)),
-      "last_acknowledged_sequence"_k =
-          row_value(acknowledged, "last_acknowledged_sequence"_n, to_object(0)),
-      "retry_state"_k = retries, "quarantine_count"_k = to_int(quarantined), "paused"_k = paused,
-      "last_success_at_utc"_k = success, "last_error_class"_k = last_error_class);
+  return make_dict({"outbox_row_count"_k = rows, "outbox_byte_count"_k = to_int(pending_bytes),
+                    "oldest_pending_age_seconds"_k = age,
+                    "last_attempted_sequence"_k =
+                        row_value(attempted, "last_attempted_sequence"_n, to_object(0)),
+                    "last_acknowledged_sequence"_k =
+                        row_value(acknowledged, "last_acknowledged_sequence"_n, to_object(0)),
+                    "retry_state"_k = retries, "quarantine_count"_k = to_int(quarantined),
+                    "paused"_k = paused, "last_success_at_utc"_k = success,
+                    "last_error_class"_k = last_error_class});
 }};
 
 }  // namespace

@@ -41,17 +41,18 @@ Object records(Ref rows, const Ref (&names)[N]) {
 
 Object admission(Ref depth, Ref bytes) {
   return make_dict(
-      "depth"_k = to_int(depth), "bytes"_k = to_int(bytes),
-      "max_depth"_k = max_admission_bundles.get(), "max_bytes"_k = max_admission_bytes.get(),
-      "max_group_bundles"_k = max_group_bundles.get(), "max_group_bytes"_k = max_group_bytes.get(),
-      "max_group_wait_seconds"_k = max_group_wait_seconds.get());
+      {"depth"_k = to_int(depth), "bytes"_k = to_int(bytes),
+       "max_depth"_k = max_admission_bundles.get(), "max_bytes"_k = max_admission_bytes.get(),
+       "max_group_bundles"_k = max_group_bundles.get(), "max_group_bytes"_k = max_group_bytes.get(),
+       "max_group_wait_seconds"_k = max_group_wait_seconds.get()});
 }
 
 Object outbox(Ref row) {
   const auto [rows, bytes, oldest, quarantined] = columns(
       row, {"pending_rows"_n, "pending_bytes"_n, "oldest_pending_at_utc"_n, "quarantine_count"_n});
-  return make_dict("pending_rows"_k = to_int(rows), "pending_bytes"_k = to_int(bytes),
-                   "oldest_pending_at_utc"_k = oldest, "quarantine_count"_k = to_int(quarantined));
+  return make_dict({"pending_rows"_k = to_int(rows), "pending_bytes"_k = to_int(bytes),
+                    "oldest_pending_at_utc"_k = oldest,
+                    "quarantine_count"_k = to_int(quarantined)});
 }
 
 // How far each lane is confirmed: no further than to its first rejection without trust.

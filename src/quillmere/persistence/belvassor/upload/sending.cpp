@@ -28,8 +28,8 @@ Function<void(Ref, Ref, Ref, Ref)> mark_upload_attempt_sending{
       compressed_bytes, now, [](Ref batch, Ref compressed_bytes, Ref now, Ref cursor, Ref dialect) {
     require_upload_batch_lease(cursor, dialect, batch, now);
     Sql{cursor, dialect}.change_one("upload attempt is not in prepared state", mark_sending,
-                                    compressed_bytes, now, batch.attr("attempt_id"_n),
-                                    batch.attr("lease_owner_id"_n), batch.attr("lease_epoch"_n));
+                                    {compressed_bytes, now, batch.attr("attempt_id"_n),
+                                     batch.attr("lease_owner_id"_n), batch.attr("lease_epoch"_n)});
   });
 }};
 
@@ -70,13 +70,13 @@ const Statement close_attempt{
 
 // An event that has been delivered and captured again since then has another number.
 template <class... V>
-void change_event(const Sql& sql, Ref event, std::string_view changes, const V&... values) {
+void change_event(const Sql& sql, Ref event, std::string_view changes, V&&... values) {
   Query query{"UPDATE contributor_event_outbox SET "};
-  query.add(changes, values...);
+  query.add(changes, std::forward<V>(values)...);
   query.add(
       " WHERE event_id = ? AND NOT EXISTS (SELECT 1 FROM contributor_events AS events WHERE "
       "events.event_id = contributor_event_outbox.event_id AND events.instance_sequence <> ?)",
-      event.attr("event_id"_n), event.attr_or("instance_sequence"_n, None));
+      {event.attr("event_id"_n), event.attr_or("instance_sequence"_n, None)});
   sql.execute(query);
 }
 
@@ -122,10 +122,10 @@ void finish_attempt(const Sql& sql, const Finish& finish) {
   const std::string_view state = finish.quarantine        ? quarantine_events(sql, finish, events)
                                  : finish.words.is_none() ? retry_events(sql, finish, events)
                                                           : answer_events(sql, finish, events);
-  sql.change_one("upload attempt changed or its lease epoch was fenced", close_attempt, state,
-                 finish.now, state == "status_polling" ? finish.now : finish.retry_at,
-                 finish.error_code, batch.attr("attempt_id"_n), batch.attr("lease_owner_id"_n),
-                 batch.attr("lease_epoch"_n));
+  sql.change_one("upload attempt changed or its lease epoch was fenced", close_attempt,
+                 {state, finish.now, state == "status_polling" ? finish.now : finish.retry_at,
+                  finish.error_code, batch.attr("attempt_id"_n), batch.attr("lease_owner_id"_n),
+                  batch.attr("lease_epoch"_n)});
 }
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref, bool)> finish_upload_attempt{

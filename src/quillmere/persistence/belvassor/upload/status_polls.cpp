@@ -53,12 +53,12 @@ Object read_batch(const Sql& sql, const Listing& listing, Ref expiry, Ref row) {
   const Object events = make_list();
   for (const Object& event : iterate(sql.all(read_range, listing.wallet, instance, start, end)))
     append(events, read_upload_event(event));
-  return upload_batch("attempt_id"_k = to_text(id), "data_directory_id"_k = listing.directory,
-                      "lease_owner_id"_k = listing.owner, "lease_epoch"_k = listing.epoch,
-                      "lease_expires_at_utc"_k = expiry, "wallet_address"_k = listing.wallet,
-                      "instance_id"_k = instance, "sequence_start"_k = start,
-                      "sequence_end"_k = end, "events"_k = to_tuple(events),
-                      "attempt_count"_k = to_int(count));
+  return upload_batch({"attempt_id"_k = to_text(id), "data_directory_id"_k = listing.directory,
+                       "lease_owner_id"_k = listing.owner, "lease_epoch"_k = listing.epoch,
+                       "lease_expires_at_utc"_k = expiry, "wallet_address"_k = listing.wallet,
+                       "instance_id"_k = instance, "sequence_start"_k = start,
+                       "sequence_end"_k = end, "events"_k = to_tuple(events),
+                       "attempt_count"_k = to_int(count)});
 }
 
 Object list_due(const Sql& sql, const Listing& listing) {
@@ -122,10 +122,10 @@ Function<void(Ref, Ref, bool, Ref, Ref, Ref)> finish_status_attempt{
       batch, complete, now, retry_at, error_code,
       [](Ref batch, bool complete, Ref now, Ref retry_at, Ref error_code, Ref cursor, Ref dialect) {
     require_upload_batch_lease(cursor, dialect, batch, now);
-    Sql{cursor, dialect}.change_one("status attempt changed or its lease epoch was fenced",
-                                    finish_poll, complete ? "complete" : "status_polling", now,
-                                    retry_at, error_code, batch.attr("attempt_id"_n),
-                                    batch.attr("lease_owner_id"_n), batch.attr("lease_epoch"_n));
+    Sql{cursor, dialect}.change_one(
+        "status attempt changed or its lease epoch was fenced", finish_poll,
+        {complete ? "complete" : "status_polling", now, retry_at, error_code,
+         batch.attr("attempt_id"_n), batch.attr("lease_owner_id"_n), batch.attr("lease_epoch"_n)});
   });
 }};
 

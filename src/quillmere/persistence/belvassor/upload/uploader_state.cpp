@@ -72,10 +72,11 @@ Progress progress_of(Ref health) {
 
 void store(const Sql& sql, const State& state) {
   const Progress progress = state.health.is_none() ? read_progress(sql) : progress_of(state.health);
-  sql.execute(store_state, state.directory, state.last_success, state.error_code,
-              progress.attempted, progress.acknowledged, to_int(state.paused), state.pause_reason,
-              to_int(state.admission_depth), to_int(state.admission_bytes), progress.rows,
-              progress.bytes, progress.quarantined, state.now);
+  sql.execute(store_state,
+              {state.directory, state.last_success, state.error_code, progress.attempted,
+               progress.acknowledged, to_int(state.paused), state.pause_reason,
+               to_int(state.admission_depth), to_int(state.admission_bytes), progress.rows,
+               progress.bytes, progress.quarantined, state.now});
 }
 
 Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_uploader_state{

@@ -62,19 +62,19 @@ Object mixed_graphs(Ref context, Ref config, Ref prior_results, Ref rng) {
   const Object make_elite = make_closure("make_elite(parents, rng)", context, config,
                                          [](Ref context, Ref config, Ref parents, Ref rng) {
     return make_dict(
-        "graph"_k = elite_derived_graph(context, parents, rng,
-                                        "operator_rates"_k = config.attr("_operator_rates"_n),
-                                        "elite_fraction"_k = config.attr("_elite_fraction"_n),
-                                        "diversity_weight"_k = config.attr("_diversity_weight"_n),
-                                        "parsimony_weight"_k = config.attr("_parsimony_weight"_n)));
+        "graph"_k = elite_derived_graph(
+            {context, parents, rng, "operator_rates"_k = config.attr("_operator_rates"_n),
+             "elite_fraction"_k = config.attr("_elite_fraction"_n),
+             "diversity_weight"_k = config.attr("_diversity_weight"_n),
+             "parsimony_weight"_k = config.attr("_parsimony_weight"_n)}));
   });
   const Object items = compose_next_batch(
-      prior_results, "batch_size"_k = config.attr("_batch_size"_n), "rng"_k = rng,
-      "fresh_random_factory"_k = make_fresh, "elite_factory"_k = make_elite,
-      "elite_fraction"_k = config.attr("_elite_fraction"_n),
-      "diversity_weight"_k = config.attr("_diversity_weight"_n),
-      "parsimony_weight"_k = config.attr("_parsimony_weight"_n),
-      "max_depth"_k = context_max_depth(context), "validator"_k = graph_validator(context));
+      {prior_results, "batch_size"_k = config.attr("_batch_size"_n), "rng"_k = rng,
+       "fresh_random_factory"_k = make_fresh, "elite_factory"_k = make_elite,
+       "elite_fraction"_k = config.attr("_elite_fraction"_n),
+       "diversity_weight"_k = config.attr("_diversity_weight"_n),
+       "parsimony_weight"_k = config.attr("_parsimony_weight"_n),
+       "max_depth"_k = context_max_depth(context), "validator"_k = graph_validator(context)});
   Object graphs = make_list();
   for (const Object& item : iterate(items)) append(graphs, item.item("graph"_n));
   return graphs;

@@ -16,10 +16,10 @@ const Global score_candidate{"score_candidate"};
 }  // namespace
 
 Object score(Ref result, Ref diversity_weight, Ref parsimony_weight) {
-  return score_candidate(result, "sibling_correlations"_k = make_tuple(),
-                         "pool_correlation"_k = result.item_or("correlation"_n, None),
-                         "diversity_weight"_k = diversity_weight,
-                         "parsimony_weight"_k = parsimony_weight);
+  return score_candidate({result, "sibling_correlations"_k = make_tuple(),
+                          "pool_correlation"_k = result.item_or("correlation"_n, None),
+                          "diversity_weight"_k = diversity_weight,
+                          "parsimony_weight"_k = parsimony_weight});
 }
 
 Function<Object(Ref, Ref, Ref)> candidate_eliteness{
@@ -36,7 +36,8 @@ Function<Object(Ref)> graph_node_names{"_graph_node_names(graph)", [](Ref graph)
 
 Function<double(Ref, Ref)> graph_similarity{"_graph_similarity(left, right)",
                                             [](Ref left, Ref right) {
-  return share_in_common(graph_node_names(left), graph_node_names(right));
+  const Object names = graph_node_names(left);
+  return share_in_common(names, graph_node_names(right));
 }};
 
 Function<double(Ref, Ref)> selected_redundancy{"_selected_redundancy(candidate, selected)",

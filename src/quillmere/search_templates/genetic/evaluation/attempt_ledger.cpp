@@ -19,7 +19,7 @@ Object read_end(Ref queue) { return queue.attr_or("_reader"_n, None); }
 
 // (candidate index, attempt number)
 Object key_of(Ref candidate_index, Ref attempt_number) {
-  return make_tuple(to_int(candidate_index), to_int(attempt_number));
+  return make_tuple({to_int(candidate_index), to_int(attempt_number)});
 }
 
 Object state_at(Ref self, Ref key) { return self.attr("_states"_n).item(key); }
@@ -99,7 +99,8 @@ Method<Object()> new_state{"_ProcessAttemptLedger._new_state()", [] {
 
 Method<Object(Ref, Ref)> state_for_event{"_ProcessAttemptLedger._state_for_event(self, event)",
                                          [](Ref self, Ref event) {
-  const Object key = key_of(event.item("candidate_index"_n), event.item("attempt"_n));
+  const Object index = event.item("candidate_index"_n);
+  const Object key = key_of(index, event.item("attempt"_n));
   return make_tuple(key, state_at(self, key));
 }};
 
@@ -163,10 +164,10 @@ Method<void(Ref, Ref, Ref, Ref)> finalize_state{
   if (!holds(state, "finalized"_n)) {
     const Object attempt_id = state.item("attempt_id"_n);
     if (!attempt_id.is_none())
-      finalize_process_failure_attempt(self.attr("_ctx"_n), attempt_id, reason, detail,
-                                       "dispatched"_k = holds(state, "dispatched"_n),
-                                       "backtest_started"_k = holds(state, "backtest_started"_n),
-                                       "cancelled"_k = is_cancelled(self));
+      finalize_process_failure_attempt({self.attr("_ctx"_n), attempt_id, reason, detail,
+                                        "dispatched"_k = holds(state, "dispatched"_n),
+                                        "backtest_started"_k = holds(state, "backtest_started"_n),
+                                        "cancelled"_k = is_cancelled(self)});
     state.set_item("finalized"_n, true);
   }
   self.call("_clear_marker"_n, state);
@@ -187,8 +188,8 @@ void finalize_predecessor(Ref self, Ref index, Ref number) {
   const Object before = Object::take(PyNumber_Subtract(number.get(), to_object(1).get()));
   const Object state = state_at(self, make_tuple(index, before));
   const Object reason = state.item("failure_reason"_n);
-  self.call("_finalize_state"_n, state, reason.truth() ? Ref{reason} : "process_attempt_retried"_n,
-            state.item("failure_detail"_n));
+  self.call("_finalize_state"_n, {state, reason.truth() ? Ref{reason} : "process_attempt_retried"_n,
+                                  state.item("failure_detail"_n)});
 }
 
 Method<void(Ref, Ref)> pre_dispatch{"_ProcessAttemptLedger.pre_dispatch(self, event)",
@@ -229,9 +230,8 @@ void note_failure(Ref state, Ref event) {
     state.set_item("failure_reason"_n, reason);
     state.set_item("failure_detail"_n, event.item_or("error"_n, None));
   } else if (!known.equals(reason)) {
-    raise(PyExc_RuntimeError,
-          "process attempt received conflicting lifecycle failure reasons: ", to_repr(known),
-          " then ", to_repr(reason));
+    raise(PyExc_RuntimeError, {"process attempt received conflicting lifecycle failure reasons: ",
+                               to_repr(known), " then ", to_repr(reason)});
   }
 }
 
@@ -250,8 +250,8 @@ Method<void(Ref, Ref)> lifecycle{"_ProcessAttemptLedger.lifecycle(self, event)",
   }
   note_failure(state, event);
   if (event.item_or("retrying"_n, Py_False).truth())
-    self.call("_finalize_state"_n, state, state.item("failure_reason"_n),
-              state.item("failure_detail"_n));
+    self.call("_finalize_state"_n,
+              {state, state.item("failure_reason"_n), state.item("failure_detail"_n)});
 }};
 
 Method<void(Ref, Ref)> progress{"_ProcessAttemptLedger.progress(self, event)",
@@ -304,8 +304,9 @@ Method<Object(Ref, Ref, Ref, Ref)> failure_evidence{
   drain(self);
   Object state = current_state(self, candidate_index);
   if (state.is_none()) state = self.call("_new_state"_n);
-  return process_attempt_evidence(self.attr("_ctx"_n), reason, detail, holds(state, "dispatched"_n),
-                                  holds(state, "backtest_started"_n), is_cancelled(self));
+  return process_attempt_evidence({self.attr("_ctx"_n), reason, detail,
+                                   holds(state, "dispatched"_n), holds(state, "backtest_started"_n),
+                                   is_cancelled(self)});
 }};
 
 Method<void(Ref, Ref)> mark_parent_finalized{

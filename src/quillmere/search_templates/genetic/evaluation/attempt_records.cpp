@@ -34,7 +34,7 @@ Object optional_text(Ref value) { return value.is_none() ? Object{None} : as_tex
 Object expected_columns(Ref context) { return context.attr("_attempt_expected_columns"_n); }
 
 Object inventory_without_stats(Ref context) {
-  return build_attempt_column_inventory(expected_columns(context), make_dict());
+  return build_attempt_column_inventory({expected_columns(context), make_dict()});
 }
 
 }  // namespace
@@ -71,14 +71,14 @@ Function<Object(Ref, Ref, Ref, bool, bool, Ref)> process_attempt_evidence{
   const Classification end = classify({dispatched, backtest_started, cancelled});
   const Object blocker =
       process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled);
-  return make_dict("backtest_started"_k = backtest_started, "backtest_completed"_k = false,
-                   "generated_stats"_k = None, "candidate_stats"_k = None,
-                   "stats_construction_blocker"_k = blocker,
-                   "per_column_inventory"_k = inventory_without_stats(context),
-                   "terminal_disposition_override"_k = end.disposition,
-                   "threshold_verdict_override"_k = threshold_verdict(dispatched),
-                   "failure_category_override"_k = end.category,
-                   "classification_source_override"_k = end.source);
+  return make_dict({"backtest_started"_k = backtest_started, "backtest_completed"_k = false,
+                    "generated_stats"_k = None, "candidate_stats"_k = None,
+                    "stats_construction_blocker"_k = blocker,
+                    "per_column_inventory"_k = inventory_without_stats(context),
+                    "terminal_disposition_override"_k = end.disposition,
+                    "threshold_verdict_override"_k = threshold_verdict(dispatched),
+                    "failure_category_override"_k = end.category,
+                    "classification_source_override"_k = end.source});
 }};
 
 Function<void(Ref, Ref, Ref, Ref, bool, bool, Ref)> finalize_process_failure_attempt{
@@ -97,18 +97,18 @@ Function<void(Ref, Ref, Ref, Ref, bool, bool, Ref)> finalize_process_failure_att
   const Object inventory = inventory_without_stats(context);
   const auto own_copy = [&] { return Ref{&PyDict_Type}(not_evaluated); };
   const Object gate =
-      make_dict("verdict"_k = threshold_verdict(dispatched), "reason"_k = as_text(reason),
-                "detail"_k = optional_text(detail),
-                "threshold_set"_k = attempt_json_ready(context.attr("_thresholds"_n)),
-                "stats_verdict"_k = own_copy(), "correlation_verdict"_k = own_copy(),
-                "mi_verdict"_k = own_copy());
-  finalize(attempt_id, "terminal_disposition"_k = end.disposition, "backtest_completed"_k = false,
-           "generated_stats"_k = None, "candidate_stats"_k = None,
-           "stats_construction_blocker"_k = blocker, "expected_columns"_k = columns,
-           "per_column_inventory"_k = inventory, "threshold_gate"_k = gate,
-           "failure_category"_k = end.category,
-           "failure_reason"_k = cancelled ? Object{"search_stopped"_n} : as_text(reason),
-           "failure_detail"_k = optional_text(detail), "classification_source"_k = end.source);
+      make_dict({"verdict"_k = threshold_verdict(dispatched), "reason"_k = as_text(reason),
+                 "detail"_k = optional_text(detail),
+                 "threshold_set"_k = attempt_json_ready(context.attr("_thresholds"_n)),
+                 "stats_verdict"_k = own_copy(), "correlation_verdict"_k = own_copy(),
+                 "mi_verdict"_k = own_copy()});
+  finalize({attempt_id, "terminal_disposition"_k = end.disposition, "backtest_completed"_k = false,
+            "generated_stats"_k = None, "candidate_stats"_k = None,
+            "stats_construction_blocker"_k = blocker, "expected_columns"_k = columns,
+            "per_column_inventory"_k = inventory, "threshold_gate"_k = gate,
+            "failure_category"_k = end.category,
+            "failure_reason"_k = cancelled ? Object{"search_stopped"_n} : as_text(reason),
+            "failure_detail"_k = optional_text(detail), "classification_source"_k = end.source});
 }};
 
 Function<Object(Ref, Ref)> write_parent_tarnwick_attempt_marker{

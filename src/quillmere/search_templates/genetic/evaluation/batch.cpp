@@ -32,9 +32,9 @@ namespace {
 Object make_simulate(Ref context, Ref ledger, Ref found_paths) {
   return make_closure("_evaluate_candidate_batch.<locals>._simulate(candidate)", context, ledger,
                       found_paths, [](Ref context, Ref ledger, Ref found_paths, Ref candidate) {
-    return process_simulate_candidate(context, candidate, found_paths,
-                                      ledger.attr("_backtest_boundary_queue"_n),
-                                      ledger.attr("_backtest_acknowledgement_queues"_n));
+    return process_simulate_candidate({context, candidate, found_paths,
+                                       ledger.attr("_backtest_boundary_queue"_n),
+                                       ledger.attr("_backtest_acknowledgement_queues"_n)});
   });
 }
 
@@ -113,8 +113,8 @@ class BatchRun {
     replace_ledger(bound("_ProcessAttemptLedger"_n)(context_, graphs));
   }
   template <class... Detail>
-  void close_ledger(const char* reason, const Detail&... detail) const {
-    ledger_.call("finalize_all_open"_n, reason, detail...);
+  void close_ledger(const char* reason, Detail&&... detail) const {
+    ledger_.call("finalize_all_open"_n, reason, std::forward<Detail>(detail)...);
   }
   // Its queues are closed with it, in finalizers, where an interrupt would get lost.
   void replace_ledger(Object by) {
@@ -182,18 +182,19 @@ class BatchRun {
   Object make_config() const {
     const Object usual_priority = bound("_search_settings"_n).attr("DEFAULT_PROCESS_PRIORITY"_n);
     return tarnwick.get().call(
-        "ProcessEvaluationConfig"_n, "n_jobs"_k = parallel_evaluation_requested_jobs(context_),
-        "max_retries"_k = 1, "timeout_seconds"_k = timeout_,
-        "process_priority"_k = context_.attr_or("_process_priority"_n, usual_priority),
-        "worker_memory_limit_bytes"_k = context_worker_memory_limit_bytes(context_),
-        "worker_processes"_k = context_.attr_or("_worker_processes"_n, None),
-        "pre_dispatch_callback"_k = ledger_.attr("pre_dispatch"_n),
-        "lifecycle_callback"_k = ledger_.attr("lifecycle"_n),
-        "progress_callback"_k = ledger_.attr("progress"_n),
-        "completed_result_callback"_k = make_intake(context_, ledger_, submits_at_once_, results_),
-        "parent_poll_callback"_k = ledger_.attr("poll_backtest_boundaries"_n),
-        "stop_requested"_k = context_.attr_or("_submission_cancelled"_n, None),
-        "drain_terminal_timeouts"_k = true);
+        "ProcessEvaluationConfig"_n,
+        {"n_jobs"_k = parallel_evaluation_requested_jobs(context_), "max_retries"_k = 1,
+         "timeout_seconds"_k = timeout_,
+         "process_priority"_k = context_.attr_or("_process_priority"_n, usual_priority),
+         "worker_memory_limit_bytes"_k = context_worker_memory_limit_bytes(context_),
+         "worker_processes"_k = context_.attr_or("_worker_processes"_n, None),
+         "pre_dispatch_callback"_k = ledger_.attr("pre_dispatch"_n),
+         "lifecycle_callback"_k = ledger_.attr("lifecycle"_n),
+         "progress_callback"_k = ledger_.attr("progress"_n),
+         "completed_result_callback"_k = make_intake(context_, ledger_, submits_at_once_, results_),
+         "parent_poll_callback"_k = ledger_.attr("poll_backtest_boundaries"_n),
+         "stop_requested"_k = context_.attr_or("_submission_cancelled"_n, None),
+         "drain_terminal_timeouts"_k = true});
   }
 
   // --- when something fails ------------------------------------------------------------------

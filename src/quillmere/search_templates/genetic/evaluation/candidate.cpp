@@ -33,13 +33,13 @@ Object make_result(const Parts& parts) {
   const Object quality = number(parts.stats.attr_or("quality_score"_n, given_sharpe));
   const Object correlation = optional_correlation(parts.stats.attr_or("correlation"_n, None));
   return make_dict(
-      "graph"_k = parts.graph, "stats"_k = parts.stats, "passes"_k = parts.passes,
-      "failures"_k = parts.failures,
-      "eval_id"_k = parts.payload.is_none() ? None : parts.payload.item_or("eval_id"_n, None),
-      "submission_payload"_k = parts.payload, "attempt_evidence"_k = parts.attempt_evidence,
-      "per_column_stats"_k = parts.record.item_or("per_column_stats"_n, None),
-      "tracking_metric_kwargs"_k = parts.tracking, "sharpe"_k = sharpe, "quality_score"_k = quality,
-      "correlation"_k = correlation);
+      {"graph"_k = parts.graph, "stats"_k = parts.stats, "passes"_k = parts.passes,
+       "failures"_k = parts.failures,
+       "eval_id"_k = parts.payload.is_none() ? None : parts.payload.item_or("eval_id"_n, None),
+       "submission_payload"_k = parts.payload, "attempt_evidence"_k = parts.attempt_evidence,
+       "per_column_stats"_k = parts.record.item_or("per_column_stats"_n, None),
+       "tracking_metric_kwargs"_k = parts.tracking, "sharpe"_k = sharpe,
+       "quality_score"_k = quality, "correlation"_k = correlation});
 }
 
 // The failure that the search context reads from the stats, if it does.

@@ -28,13 +28,13 @@ Object build_payload(Ref context, Ref candidate, Ref timing) {
   const Object eval_id = candidate_eval_id(candidate);
   const Object stats = candidate_stats_payload(context, candidate);
   Object payload = make_dict(
-      "eval_id"_k = eval_id, "submission_type"_k = "signal", "graph"_k = read("graph"_n),
-      "named_universe"_k = context.attr_or("_named_universe"_n, ""_n),
-      "signal_pool_name"_k = context.attr_or("_signal_pool_name"_n, None), "is_stats"_k = stats,
-      "metaparameters"_k = context.attr_or("_metaparameters"_n, make_dict()),
-      "search_state"_k = make_dict(),
-      "expression_elapsed_seconds"_k = read("elapsed_simulation_seconds"_n),
-      "backtest_timing"_k = timing);
+      {"eval_id"_k = eval_id, "submission_type"_k = "signal", "graph"_k = read("graph"_n),
+       "named_universe"_k = context.attr_or("_named_universe"_n, ""_n),
+       "signal_pool_name"_k = context.attr_or("_signal_pool_name"_n, None), "is_stats"_k = stats,
+       "metaparameters"_k = context.attr_or("_metaparameters"_n, make_dict()),
+       "search_state"_k = make_dict(),
+       "expression_elapsed_seconds"_k = read("elapsed_simulation_seconds"_n),
+       "backtest_timing"_k = timing});
   ensure_payload_market_era(payload, context);
   engine.get().call("_annotate_submission_client_manifest"_n, payload,
                     context.attr_or("_sync_mgr"_n, None));

@@ -60,9 +60,9 @@ Object failed_verdict(Ref reason, Ref detail) {
   const Object failed_gate_verdict = optional_function("_failed_gate_verdict"_n);
   if (!failed_gate_verdict.is_none()) {
     if (!is_map(detail)) return failed_gate_verdict(reason, "detail"_k = detail);
-    return failed_gate_verdict(reason, "detail"_k = detail,
-                               "value"_k = detail.item_or("value"_n, None),
-                               "threshold"_k = detail.item_or("threshold"_n, None));
+    return failed_gate_verdict({reason, "detail"_k = detail,
+                                "value"_k = detail.item_or("value"_n, None),
+                                "threshold"_k = detail.item_or("threshold"_n, None)});
   }
   const Object gate_verdict = optional_function("_gate_verdict"_n);
   if (!gate_verdict.is_none()) return gate_verdict(false, reason, "detail"_k = detail);
@@ -130,7 +130,7 @@ Function<void(Ref, Ref, Ref)> set_candidate_correlation_tracking{
   const Object find_threshold = optional_function("_submission_correlation_threshold_and_pool"_n);
   Object threshold = None;
   if (!find_threshold.is_none())
-    threshold = unpacked<2>(find_threshold(context_era_config(context), pool_name(context)))[0];
+    threshold = unpacked<2>(find_threshold({context_era_config(context), pool_name(context)}))[0];
   tracking.set_item("correlation_verdict"_n, passed_verdict(correlation, threshold));
 }};
 
@@ -183,10 +183,10 @@ Object stats_for_pool(Ref context, Ref candidate, const Pool& pool) {
     metaparameters = functions.call("_evaluation_metaparameters_for_pool"_n, pool.name,
                                     given.truth() ? given : make_dict());
   }
-  return functions.call("_call_backtester_with_transform_context"_n, pool.backtester,
-                        "run_backtest", candidate.item_or("graph"_n, None), metaparameters,
-                        context.attr_or("_named_universe"_n, None),
-                        "extra_kwargs"_k = make_dict("return_series"_k = true));
+  return functions.call("_call_backtester_with_transform_context"_n,
+                        {pool.backtester, "run_backtest", candidate.item_or("graph"_n, None),
+                         metaparameters, context.attr_or("_named_universe"_n, None),
+                         "extra_kwargs"_k = make_dict("return_series"_k = true)});
 }
 
 struct Metric {

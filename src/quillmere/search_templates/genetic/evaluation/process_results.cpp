@@ -32,10 +32,10 @@ Function<Object(Ref, Ref)> candidate_tarnwick_error_result{
 
   const Object failures = make_dict();
   failures.set_item(reason, failure_item(reason, detail));
-  const Object tracking = make_dict("failure_reason"_k = reason, "failure_detail"_k = detail,
-                                    "stats_verdict"_k = not_evaluated_verdict(),
-                                    "correlation_verdict"_k = not_evaluated_verdict(),
-                                    "mi_verdict"_k = not_evaluated_verdict());
+  const Object tracking = make_dict({"failure_reason"_k = reason, "failure_detail"_k = detail,
+                                     "stats_verdict"_k = not_evaluated_verdict(),
+                                     "correlation_verdict"_k = not_evaluated_verdict(),
+                                     "mi_verdict"_k = not_evaluated_verdict()});
   return make_dict("graph"_k = plain_graph_data(graph), "stats"_k = None, "passes"_k = false,
                    "failures"_k = failures, "eval_id"_k = None, "submission_payload"_k = None,
                    "per_column_stats"_k = None, "tracking_metric_kwargs"_k = tracking,

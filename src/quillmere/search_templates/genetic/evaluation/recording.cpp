@@ -58,11 +58,11 @@ Function<bool(Ref, Ref)> record_candidate_result_in_parent{
   const Object tracking = read("tracking_metric_kwargs"_n);
   const Uninterrupted recording;
   const Object eval_id =
-      safe_record(read("graph"_n), passed, "rejection_reason"_k = reason,
-                  "stats"_k = read("stats"_n), "per_column_stats"_k = read("per_column_stats"_n),
-                  "expression_elapsed_seconds"_k = read("elapsed_simulation_seconds"_n),
-                  "backtest_timing"_k = timing,
-                  "tracking_metric_kwargs"_k = tracking.truth() ? tracking : make_dict());
+      safe_record({read("graph"_n), passed, "rejection_reason"_k = reason,
+                   "stats"_k = read("stats"_n), "per_column_stats"_k = read("per_column_stats"_n),
+                   "expression_elapsed_seconds"_k = read("elapsed_simulation_seconds"_n),
+                   "backtest_timing"_k = timing,
+                   "tracking_metric_kwargs"_k = tracking.truth() ? tracking : make_dict()});
   if (eval_id.is_none() && !says_it_succeeded(context.attr_or("_last_evaluation_record"_n, None)))
     return false;
 

@@ -46,8 +46,8 @@ Function<Object(Ref)> rank_submittable_candidates{"rank_submittable_candidates(c
   const Object keys = make_list();
   for (const Object& candidate : passing) {
     const Object score =
-        score_candidate(candidate, "sibling_correlations"_k = make_tuple(),
-                        "pool_correlation"_k = candidate.item_or("correlation"_n, None));
+        score_candidate({candidate, "sibling_correlations"_k = make_tuple(),
+                         "pool_correlation"_k = candidate.item_or("correlation"_n, None)});
     const Object index = to_int(candidate.item_or("candidate_index"_n, to_object(0)));
     const Object graph = canonical_graph_string(candidate.item_or("graph"_n, None));
     append(keys, make_tuple(negated(score), index, graph, keys.size()));

@@ -17,10 +17,10 @@ const Global validate_process_timing{"validate_process_backtest_timing_payload"}
 
 // What a function of the timing module returns; what it refuses is refused as this candidate's.
 template <class... A>
-Object ask(const Global& function, const A&... arguments) {
-  return read_or_refuse([&] { return function(arguments...); }, PyExc_RuntimeError, [](Ref error) {
-    return text("genetic candidate has invalid backtest timing: ", error);
-  });
+Object ask(const Global& function, A&&... arguments) {
+  return read_or_refuse(
+      [&] { return function(std::forward<A>(arguments)...); }, PyExc_RuntimeError,
+      [](Ref error) { return text("genetic candidate has invalid backtest timing: ", error); });
 }
 
 }  // namespace

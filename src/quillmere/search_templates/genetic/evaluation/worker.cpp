@@ -15,11 +15,11 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> child_safe_record{
        Ref elapsed_seconds, Ref tracking, Ref) {
   context.attr("_template_evaluation_state"_n).set_attr("attempt_id"_n, None);
   const Object record =
-      make_dict("graph"_k = graph, "passed"_k = passed.truth(), "stats"_k = stats,
-                "rejection_reason"_k = rejection_reason, "per_column_stats"_k = per_column_stats,
-                "expression_elapsed_seconds"_k = elapsed_seconds,
-                "tracking_metric_kwargs"_k =
-                    tracking.truth() ? Ref{&PyDict_Type}(tracking) : Ref{&PyDict_Type}());
+      make_dict({"graph"_k = graph, "passed"_k = passed.truth(), "stats"_k = stats,
+                 "rejection_reason"_k = rejection_reason, "per_column_stats"_k = per_column_stats,
+                 "expression_elapsed_seconds"_k = elapsed_seconds,
+                 "tracking_metric_kwargs"_k =
+                     tracking.truth() ? Ref{&PyDict_Type}(tracking) : Ref{&PyDict_Type}()});
   const Object keep = context.attr_or("_set_last_evaluation_record"_n, None);
   if (is_callable(keep))
     keep(record);

@@ -43,10 +43,10 @@ namespace {
 Object recorded_failure(Ref reason, Ref failure) {
   const auto field = [&](Ref name) { return failure.attr_or(name, None); };
   const Object metric = engine.get().call("threshold_gate_failure_metric"_n, failure);
-  const Object detail =
-      engine.get().call("_recorded_failure_detail"_n, reason, metric, field("actual"_n),
-                        field("threshold"_n), "gate"_k = field("gate"_n),
-                        "operator"_k = field("operator"_n), "category"_k = field("category"_n));
+  const Object detail = engine.get().call(
+      "_recorded_failure_detail"_n,
+      {reason, metric, field("actual"_n), field("threshold"_n), "gate"_k = field("gate"_n),
+       "operator"_k = field("operator"_n), "category"_k = field("category"_n)});
   return failure_item(reason, detail);
 }
 

@@ -100,11 +100,11 @@ Function<bool(Ref, Ref)> is_improved_result{"_is_improved_result(result, source)
 Function<Object(Ref)> actionable_near_miss_key{"_actionable_near_miss_key(result)", [](Ref result) {
   const Object progress = failure_progress_key(result);
   const Object eliteness =
-      candidate_eliteness(result, default_diversity_weight.get(), default_parsimony_weight.get());
+      candidate_eliteness({result, default_diversity_weight.get(), default_parsimony_weight.get()});
   const Object quality = candidate_quality(result);
   const Object depth = improvement_depth(result);
-  return make_tuple(progress.item(0), progress.item(1), negated(eliteness), negated(quality), depth,
-                    reaction_priority_key(result).item(2));
+  return make_tuple({progress.item(0), progress.item(1), negated(eliteness), negated(quality),
+                     depth, reaction_priority_key(result).item(2)});
 }};
 
 Function<Object(Ref, Ref, Ref)> select_actionable_near_miss_parents{

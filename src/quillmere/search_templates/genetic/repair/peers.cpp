@@ -74,7 +74,7 @@ Function<Object(Ref)> delta_exposure_peer_value{
 Function<Object(Ref)> delta_exposure_peer_repair_key{"_delta_exposure_peer_repair_key(result)",
                                                      [](Ref result) {
   const bool failed = has_failure_reason(result, exposure_reasons());
-  return make_tuple(flag(failed), delta_exposure_peer_value(result));
+  return make_tuple({flag(failed), delta_exposure_peer_value(result)});
 }};
 
 Function<Object(Ref)> max_weight_peer_value{"_max_weight_peer_value(result)", [](Ref result) {
@@ -84,7 +84,7 @@ Function<Object(Ref)> max_weight_peer_value{"_max_weight_peer_value(result)", []
 Function<Object(Ref)> max_weight_peer_repair_key{"_max_weight_peer_repair_key(result)",
                                                  [](Ref result) {
   const bool failed = has_failure_reason(result, weight_reasons());
-  return make_tuple(flag(failed), max_weight_peer_value(result));
+  return make_tuple({flag(failed), max_weight_peer_value(result)});
 }};
 
 Function<Object(Ref, Ref)> reaction_peer_graphs{

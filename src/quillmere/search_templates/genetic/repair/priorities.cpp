@@ -43,7 +43,7 @@ Function<Object(Ref)> reaction_repair_priority_key{"_reaction_repair_priority_ke
   if (misses_one_constraint_by_little(progress, signature)) {
     const Object index = integer(result, "candidate_index"_n);
     const Object depth = improvement_depth(result);
-    return make_tuple(0, progress.item(1), depth, negated(candidate_quality(result)), index);
+    return make_tuple({0, progress.item(1), depth, negated(candidate_quality(result)), index});
   }
   const Object key = to_tuple(reaction_priority_key(result));
   return Object::take(PySequence_Concat(make_tuple(1).get(), key.get()));

@@ -18,7 +18,7 @@ bool any_repairable(Ref results) {
 bool any_improved(Ref results, Ref improvements) {
   const Py_ssize_t pairs = std::min(results.size(), improvements.size());
   for (Py_ssize_t i = 0; i < pairs; ++i)
-    if (is_improved_result(results.item(i), improvements.item(i).item("source_result"_n)))
+    if (is_improved_result({results.item(i), improvements.item(i).item("source_result"_n)}))
       return true;
   return false;
 }
@@ -41,8 +41,8 @@ Evaluated evaluate_round(Run& run, Generation& generation, Ref improvements) {
   Evaluated evaluated = evaluate(run, graphs);
   ++generation.round_count;
   ++run.improvement_round_count;
-  annotate_candidate_results(evaluated.results, to_object(generation.results.size()),
-                             to_object(generation.round_count), improvements);
+  annotate_candidate_results(
+      {evaluated.results, generation.results.size(), generation.round_count, improvements});
   take_in(run, evaluated);
   if (!evaluated.error)
     run.elapsed_simulation_seconds += to_double(elapsed_candidate_seconds(evaluated.results));

@@ -65,9 +65,9 @@ void choose_parents(Run& run, const Generation& generation, Ref terminal_reason)
 
   const Object parents = select_actionable_near_miss_parents(run.context, generation.results,
                                                              run.config.attr("_batch_size"_n));
-  if (parents.truth() && !improvement_terminal_exhausts_near_misses(
-                             terminal_reason, to_object(generation.improvement_count),
-                             to_object(generation.round_count))) {
+  if (parents.truth() &&
+      !improvement_terminal_exhausts_near_misses(
+          {terminal_reason, generation.improvement_count, generation.round_count})) {
     run.prior_results = parents;
     run.force_restart = false;
     run.stagnant_batches = 0;

@@ -45,8 +45,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_s
   metrics.set_item("elapsed_simulation_seconds"_n, to_double(elapsed_seconds));
   metrics.set_item(
       "determinism_metadata"_n,
-      make_dict("seed"_k = config.attr("_seed"_n), "process_count"_k = to_int(process_count),
-                "tie_semantics"_k = bound("TIE_SEMANTICS"_n)));
+      make_dict({"seed"_k = config.attr("_seed"_n), "process_count"_k = to_int(process_count),
+                 "tie_semantics"_k = bound("TIE_SEMANTICS"_n)}));
 
   for (const Ref name :
        {"determinism_metadata"_n, "generated_graph_count"_n, "unique_graph_count"_n,

@@ -26,14 +26,14 @@ Object count_failures(Run& run, Ref error) {
 void record_run_metrics(Run& run, Ref terminal_reason) {
   run.metrics_recorded = true;
   record_search_run_metrics(
-      run.context, run.config, "process_count"_k = run.process_count,
-      "candidate_count"_k = to_object(run.candidate_count),
-      "generated_graph_count"_k = to_object(run.candidate_count + run.duplicate_graph_count),
-      "unique_graph_count"_k = to_object(run.candidate_count),
-      "duplicate_graph_count"_k = to_object(run.duplicate_graph_count),
-      "improvement_round_count"_k = to_object(run.improvement_round_count),
-      "terminal_reason"_k = terminal_reason, "failure_count"_k = to_object(run.failure_count),
-      "elapsed_simulation_seconds"_k = to_object(run.elapsed_simulation_seconds));
+      {run.context, run.config, "process_count"_k = run.process_count,
+       "candidate_count"_k = run.candidate_count,
+       "generated_graph_count"_k = run.candidate_count + run.duplicate_graph_count,
+       "unique_graph_count"_k = run.candidate_count,
+       "duplicate_graph_count"_k = run.duplicate_graph_count,
+       "improvement_round_count"_k = run.improvement_round_count,
+       "terminal_reason"_k = terminal_reason, "failure_count"_k = run.failure_count,
+       "elapsed_simulation_seconds"_k = run.elapsed_simulation_seconds});
 }
 
 Evaluated evaluate(Run& run, Ref graphs) {

@@ -9,9 +9,9 @@ namespace tarnwick {
 using namespace host;
 
 template <class... A>
-void call_back(Ref config, Ref name, const A&... arguments) {
+void call_back(Ref config, Ref name, A&&... arguments) {
   const Object callback = config.attr(name);
-  if (is_callable(callback)) interruptible([&] { callback(arguments...); });
+  if (is_callable(callback)) interruptible([&] { callback(std::forward<A>(arguments)...); });
 }
 
 bool is_stop_requested(Ref config);

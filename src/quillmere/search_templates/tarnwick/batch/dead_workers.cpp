@@ -46,9 +46,8 @@ void charge_candidate(Batch& batch, Ref process, Ref exitcode, const LostJob& jo
       text(job.announced ? "active_candidate" : "before_start_signal", timed_out ? "_timeout" : "");
   const Object detail = format_worker_exit_detail(process, exitcode, exit_context);
   const bool retrying = candidate.attempt < batch.retry_limit;
-  log_worker_exit(process, exitcode, exit_context, candidate.index(), to_object(job.position),
-                  to_object(candidate.attempt), to_object(candidate.failures + 1),
-                  to_object(retrying));
+  log_worker_exit({process, exitcode, exit_context, candidate.index(), job.position,
+                   candidate.attempt, candidate.failures + 1, retrying});
   if (timed_out) {
     charge_timeout(batch, {.position = job.position,
                            .worker_pid = process.attr_or("pid"_n, None),
@@ -69,8 +68,8 @@ void charge_batch(Batch& batch, Ref process, Ref exitcode) {
   ++batch.init_failures;
   const Object exit_context = to_object("before_candidate_start");
   const bool retrying = batch.init_failures <= batch.retry_limit;
-  log_worker_exit(process, exitcode, exit_context, None, None, None, to_object(batch.init_failures),
-                  to_object(retrying));
+  log_worker_exit(
+      {process, exitcode, exit_context, None, None, None, batch.init_failures, retrying});
   if (!retrying)
     fail(batch, batch.init_failures, None,
          text(format_worker_exit_detail(process, exitcode, exit_context),

@@ -54,8 +54,8 @@ void charge_timeout(Batch& batch, const CandidateTimeout& timeout) {
       to_object(timeout.before_start_signal ? "before_start_signal" : "active_candidate");
   const Object budget = to_object(batch.result_timeout_seconds);
   const long long attempt = candidate.attempt;
-  log_candidate_timeout(budget, context, candidate.index(), to_object(position), to_object(attempt),
-                        timeout.worker_pid);
+  log_candidate_timeout(
+      {budget, context, candidate.index(), position, attempt, timeout.worker_pid});
   ++candidate.failures;
   const Object error =
       evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_TIMEOUT"_n),
@@ -64,10 +64,11 @@ void charge_timeout(Batch& batch, const CandidateTimeout& timeout) {
                         .detail = format_candidate_timeout_detail(
                             budget, context, timeout.before_start_signal, timeout.worker_detail)});
   if (attempt < batch.retry_limit) {
+    const Object detail = error.attr("detail"_n);
+    const Object reason = error.attr("terminal_reason"_n);
     emit_progress(batch, "error",
                   {position, attempt, candidate.index(), timeout.worker_pid, candidate.given},
-                  "error"_k = error.attr("detail"_n),
-                  "failure_reason"_k = error.attr("terminal_reason"_n), "retrying"_k = true);
+                  "error"_k = detail, "failure_reason"_k = reason, "retrying"_k = true);
     dispatch_candidate(batch, position, attempt + 1);
   } else if (batch.drain_terminal_timeouts) {
     finish_candidate(batch, position);

@@ -32,7 +32,7 @@ void run_or_terminate(Batch& batch) {
 
 void end_workers(const Batch& batch) {
   try {
-    join_cleanly(to_object(processes_of(batch)), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+    join_cleanly({processes_of(batch), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n)});
   } catch (const Error&) {
     const Caught error;
     // Whatever breaks off the wait still leaves no worker behind.

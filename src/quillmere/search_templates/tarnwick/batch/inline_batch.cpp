@@ -147,9 +147,9 @@ Function<Object(Ref, Ref, Ref, long long, double, Ref)> evaluate_candidate_batch
          .failure_count = to_object(1),
          .candidate_index = None,
          .detail =
-             text("Windows inline process evaluation cannot apply child-only "
-                  "process_priority=",
-                  to_repr(process_priority), "; use process_priority=", to_repr(only_priority))});
+             text({"Windows inline process evaluation cannot apply child-only "
+                   "process_priority=",
+                   to_repr(process_priority), "; use process_priority=", to_repr(only_priority)})});
   // No worker outlives such a batch.
   const Object workers = config.attr("worker_processes"_n);
   if (!workers.is_none()) workers.call("clear"_n);

@@ -16,10 +16,10 @@ Function<Object(Ref, Ref, Ref, Ref)> format_worker_memory_breach_detail{
     [](Ref worker_pid, Ref candidate_index, Ref resident_bytes, Ref limit_bytes) {
   const Object excess = Object::take(PyNumber_Subtract(resident_bytes.get(), limit_bytes.get()));
   const Object none = to_object(0);
-  return text("worker memory limit exceeded: worker_pid=", worker_pid,
-              "; candidate_index=", candidate_index, "; resident=", format_gib(resident_bytes),
-              "; limit=", format_gib(limit_bytes),
-              "; over_by=", format_gib(excess.less(none) ? none : excess));
+  return text({"worker memory limit exceeded: worker_pid=", worker_pid,
+               "; candidate_index=", candidate_index, "; resident=", format_gib(resident_bytes),
+               "; limit=", format_gib(limit_bytes),
+               "; over_by=", format_gib(excess.less(none) ? none : excess)});
 }};
 
 namespace {

@@ -89,15 +89,15 @@ Function<Object(Ref, Ref, Ref)> resolve_process_worker_count_details{
   const Object candidates = coerce_candidate_limit(candidate_count);
 
   const Object limits =
-      make_list(make_tuple("requested", wanted), make_tuple("cpu_count", processors));
+      make_list({make_tuple("requested", wanted), make_tuple("cpu_count", processors)});
   Object smallest = processors.less(wanted) ? processors : wanted;
   if (!candidates.is_none()) {
     append(limits, make_tuple("candidate_count", candidates));
     if (candidates.less(smallest)) smallest = candidates;
   }
-  return worker_count_resolution("requested"_k = wanted, "resolved"_k = at_least_one(smallest),
-                                 "cpu_count"_k = processors, "candidate_count"_k = candidates,
-                                 "limits"_k = to_tuple(limits));
+  return worker_count_resolution({"requested"_k = wanted, "resolved"_k = at_least_one(smallest),
+                                  "cpu_count"_k = processors, "candidate_count"_k = candidates,
+                                  "limits"_k = to_tuple(limits)});
 }};
 
 Function<Object(Ref, Ref, Ref)> resolve_process_worker_count{
@@ -141,8 +141,8 @@ Function<void(Ref, Ref, Ref, Ref, Ref)> log_worker_count_reduction{
   const Object factors = resolution.attr("limiting_factors"_n);
   if (const Object memory = log_memory(cache_owner)) {
     const Object key =
-        make_tuple(scope, requested, resolved, factors, resolution.attr("candidate_count"_n),
-                   resolution.attr("cpu_count"_n), detail);
+        make_tuple({scope, requested, resolved, factors, resolution.attr("candidate_count"_n),
+                    resolution.attr("cpu_count"_n), detail});
     if (memory.contains(key)) return;
     memory.call("add"_n, key);
   }

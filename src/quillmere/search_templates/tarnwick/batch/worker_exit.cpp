@@ -53,9 +53,9 @@ Function<Object(Ref, Ref, Ref)> format_worker_exit_detail{
     [](Ref process, Ref exitcode, Ref exit_context) {
   const Object end = classify_worker_exit(exitcode);
   const Object pieces = make_list(
-      text("worker ", process_label(process), " exited"), text("exitcode=", to_repr(exitcode)),
-      text("exit_class=", end.attr("exit_class"_n)),
-      text("exit_reason=", end.attr("exit_reason"_n)), text("exit_context=", exit_context));
+      {text("worker ", process_label(process), " exited"), text("exitcode=", to_repr(exitcode)),
+       text("exit_class=", end.attr("exit_class"_n)),
+       text("exit_reason=", end.attr("exit_reason"_n)), text("exit_context=", exit_context)});
   const auto add = [&](const char* label, Ref field) {
     const Object value = end.attr(field);
     if (!value.is_none()) append(pieces, text(label, value));
@@ -74,14 +74,16 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> log_worker_exit{
     [](Ref process, Ref exitcode, Ref exit_context, Ref candidate_index, Ref position, Ref attempt,
        Ref failure_count, Ref retrying) {
   const Object end = classify_worker_exit(exitcode);
-  warn(
-      "process evaluation worker exited: exit_context=%s; worker=%s; exitcode=%r; exit_class=%s; "
-      "exit_reason=%s; signal=%s; signal_number=%s; status_code=%s; candidate_index=%r; "
-      "position=%r; attempt=%r; failure_count=%s; retrying=%s; possible_causes=%s",
-      exit_context, process_label(process), exitcode, end.attr("exit_class"_n),
-      end.attr("exit_reason"_n), end.attr("signal_name"_n), end.attr("signal_number"_n),
-      end.attr("status_code"_n), candidate_index, position, attempt, failure_count, retrying,
-      end.attr("possible_causes"_n));
+  bound("logger"_n)
+      .call("warning"_n,
+            {"process evaluation worker exited: exit_context=%s; worker=%s; exitcode=%r; "
+             "exit_class=%s; "
+             "exit_reason=%s; signal=%s; signal_number=%s; status_code=%s; candidate_index=%r; "
+             "position=%r; attempt=%r; failure_count=%s; retrying=%s; possible_causes=%s",
+             exit_context, process_label(process), exitcode, end.attr("exit_class"_n),
+             end.attr("exit_reason"_n), end.attr("signal_name"_n), end.attr("signal_number"_n),
+             end.attr("status_code"_n), candidate_index, position, attempt, failure_count, retrying,
+             end.attr("possible_causes"_n)});
 }};
 
 }  // namespace tarnwick

@@ -12,11 +12,12 @@ Worker& make_worker(Batch& batch) {
   const Object gate = closed_semaphore();
   const Object queue = bound("_AnswerQueue"_n)("ctx"_k = own_context());
   const Object process = batch.ctx.call(
-      "Process"_n, "name"_k = text("quillmere-process-eval-", number - 1),
-      "target"_k = bound("_worker_entry"_n),
-      // It announces its jobs on the queue on which it answers, so that they are read in order.
-      "args"_k = make_tuple(batch.jobs.queue_for(number, gate), queue, batch.simulate,
-                            batch.result_timeout_seconds, queue, batch.process_priority));
+      "Process"_n,
+      {"name"_k = text("quillmere-process-eval-", number - 1),
+       "target"_k = bound("_worker_entry"_n),
+       // It announces its jobs on the queue on which it answers, so that they are read in order.
+       "args"_k = make_tuple(batch.jobs.queue_for(number, gate), queue, batch.simulate,
+                             batch.result_timeout_seconds, queue, batch.process_priority)});
   return batch.workers.emplace_back(
       Worker{.number = number,
              .process = bound("_OwnedWorkerProcess"_n)(process, batch.ctx),
@@ -36,12 +37,13 @@ void handle_failed_start(Batch& batch, Worker& worker, Ref error) {
   expect_nothing_more(batch, worker);
   if (++batch.init_failures <= batch.retry_limit) return;
   terminate_batch_before_failure(batch);
-  raise_from(error, evaluation_error(
-                        {.terminal_reason = bound("TERMINAL_WORKER_FAILED"_n),
-                         .failure_count = to_object(batch.init_failures),
-                         .candidate_index = None,
-                         .detail = text("failed to start worker ", process_label(worker.process),
-                                        ": ", Ref{error.type()}.attr("__name__"_n), ": ", error)}));
+  raise_from(error,
+             evaluation_error(
+                 {.terminal_reason = bound("TERMINAL_WORKER_FAILED"_n),
+                  .failure_count = to_object(batch.init_failures),
+                  .candidate_index = None,
+                  .detail = text({"failed to start worker ", process_label(worker.process), ": ",
+                                  Ref{error.type()}.attr("__name__"_n), ": ", error})}));
 }
 
 }  // namespace
@@ -112,7 +114,7 @@ namespace {
 // What cannot be proven gone now is tried again, and reported, when the batch ends.
 void try_to_terminate(const std::vector<Object>& processes) {
   try {
-    terminate_and_join(to_object(processes), to_object(0.2));
+    terminate_and_join({processes, 0.2});
   } catch (const Error&) {
     const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();

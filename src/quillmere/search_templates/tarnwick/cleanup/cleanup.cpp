@@ -53,8 +53,8 @@ Function<void(Ref, Ref)> terminate_one_for_timeout{
 Function<void(Ref)> retry_retained_worker_processes{
     "_retry_retained_worker_processes(worker_processes)", [](Ref worker_processes) {
   if (worker_processes.is_none() || !worker_processes.truth()) return;
-  terminate_and_join(validated_process_workers(worker_processes),
-                     bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n));
+  terminate_and_join(
+      {validated_process_workers(worker_processes), bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n)});
   worker_processes.call("clear"_n);
 }};
 

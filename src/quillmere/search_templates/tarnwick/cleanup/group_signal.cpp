@@ -19,19 +19,20 @@ bool is_proved_terminal(Ref leader, Ref owned_process_group) {
 namespace {
 
 template <class... A>
-[[noreturn]] void fail(Ref process, Ref owned_process_group, const A&... reason) {
-  const Object told = text(reason...);
+[[noreturn]] void fail(Ref process, Ref owned_process_group, A&&... reason) {
+  const Object told = text(std::forward<A>(reason)...);
   const std::optional<bool> ended = process_exit_observed_without_reaping(process);
   const bool grouped = !owned_process_group.is_none();
   const Object record = process_cleanup_worker_result(
-      "process_name"_k = process_label(process), "leader_pid"_k = process.attr_or("pid"_n, None),
-      "process_group_id"_k =
-          grouped ? owned_process_group.attr("process_group_id"_n) : Object{None},
-      "leader_reaped_before_cleanup"_k = false,
-      "process_alive"_k = ended ? std::optional{!*ended} : std::nullopt,
-      "process_group_alive"_k = grouped ? std::nullopt : std::optional{false},
-      "complete"_k = false);
-  raise_object(bound("ProcessCleanupError"_n)(make_tuple(record), "reasons"_k = make_tuple(told)));
+      {"process_name"_k = process_label(process), "leader_pid"_k = process.attr_or("pid"_n, None),
+       "process_group_id"_k =
+           grouped ? owned_process_group.attr("process_group_id"_n) : Object{None},
+       "leader_reaped_before_cleanup"_k = false,
+       "process_alive"_k = ended ? std::optional{!*ended} : std::nullopt,
+       "process_group_alive"_k = grouped ? std::nullopt : std::optional{false},
+       "complete"_k = false});
+  raise_object(
+      bound("ProcessCleanupError"_n)({make_tuple(record), "reasons"_k = make_tuple(told)}));
 }
 
 bool signal_group(Ref process, Ref sig, Ref owned_process_group) {

@@ -89,13 +89,13 @@ Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) 
   const Object error = bound("ProcessCleanupError"_n);
   if (setup.is(error))
     raise_from(setup.value(),
-               error(setup.value().attr("failures"_n),
-                     "reasons"_k = setup.value().attr("reasons"_n), "cleanup_result"_k = result));
+               error({setup.value().attr("failures"_n),
+                      "reasons"_k = setup.value().attr("reasons"_n), "cleanup_result"_k = result}));
   const Object reason =
-      text("could not complete worker ownership setup for ", self.attr("name"_n), ": ",
-           Ref{setup.value().type()}.attr("__name__"_n), ": ", setup.value());
+      text({"could not complete worker ownership setup for ", self.attr("name"_n), ": ",
+            Ref{setup.value().type()}.attr("__name__"_n), ": ", setup.value()});
   raise_from(setup.value(),
-             error(make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result));
+             error({make_tuple(), "reasons"_k = make_tuple(reason), "cleanup_result"_k = result}));
 }
 
 void fork(const Worker& worker) {

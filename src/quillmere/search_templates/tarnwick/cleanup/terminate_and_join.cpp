@@ -84,7 +84,7 @@ void collect_orphans(Ref ended_group) {
     const Object found = os.call("waitid"_n, os.attr("P_PGID"_n), ended_group, look);
     // The worker itself was collected before: a process with its pid now is another's leader.
     if (found.is_none() || found.attr("si_pid"_n).equals(ended_group)) return false;
-    os.call("waitpid"_n, found.attr("si_pid"_n), os.attr("WNOHANG"_n));
+    os.call("waitpid"_n, {found.attr("si_pid"_n), os.attr("WNOHANG"_n)});
     return true;
   };
   while (attempt({PyExc_ChildProcessError}, collect_one).value_or(false)) {
@@ -210,8 +210,7 @@ class Cleanup {
       all_proved = all_proved && is_terminal(target);
     }
     if (!all_proved || !all_own(terminal_owned_process_groups, ended_process_groups)) {
-      for (const Object& group :
-           iterate(terminal_owned_process_groups(to_object(groups), to_object(proof_deadline()))))
+      for (const Object& group : iterate(terminal_owned_process_groups({groups, proof_deadline()})))
         mark_terminal(group);
     }
 
@@ -232,8 +231,8 @@ class Cleanup {
   void collect() {
     std::vector<Object> processes;
     for (const Target& target : targets_) processes.push_back(target.process);
-    const Texts failures = from_object<Texts>(
-        join_processes_for_cleanup(to_object(processes), to_object(timeout_), "final reap"_n));
+    const Texts failures =
+        from_object<Texts>(join_processes_for_cleanup({processes, timeout_, "final reap"_n}));
     for (Target& target : targets_) {
       add(target.exit_failures, failures);
       if (target.has_group() && is_terminal(target) &&
@@ -258,10 +257,10 @@ class Cleanup {
 
     const bool complete = proved && reasons.empty();
     const Object record = process_cleanup_worker_result(
-        "process_name"_k = label, "leader_pid"_k = target.process.attr_or("pid"_n, None),
-        "process_group_id"_k = target.group_id(),
-        "leader_reaped_before_cleanup"_k = target.reaped_before, "process_alive"_k = alive,
-        "process_group_alive"_k = group_alive, "complete"_k = complete);
+        {"process_name"_k = label, "leader_pid"_k = target.process.attr_or("pid"_n, None),
+         "process_group_id"_k = target.group_id(),
+         "leader_reaped_before_cleanup"_k = target.reaped_before, "process_alive"_k = alive,
+         "process_group_alive"_k = group_alive, "complete"_k = complete});
     if (complete) {
       target.authority.set_attr("cleanup_complete"_n, true);
       target.authority.set_attr("cleanup_result"_n, record);
@@ -311,7 +310,7 @@ Object terminate_patiently(Ref process, Ref timeout,
     const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
-  return terminate_and_join(make_list(process), second_timeout());
+  return terminate_and_join({make_list(process), second_timeout()});
 }
 
 }  // namespace tarnwick

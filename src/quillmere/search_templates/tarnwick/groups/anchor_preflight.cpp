@@ -14,15 +14,16 @@ constexpr double probe_seconds = 5.0;
 
 // "class: text" of the error that stopped a probe, without its secrets.
 Object description(const Caught& error) {
-  return text(error.value().attr("__class__"_n).attr("__name__"_n), ": ",
-              bound("_scrub_log_detail"_n)(to_text(error.value())));
+  return text({error.value().attr("__class__"_n).attr("__name__"_n), ": ",
+               bound("_scrub_log_detail"_n)(to_text(error.value()))});
 }
 
 const char* pidfd_state() { return bound("os"_n).find_attr("pidfd_open"_n) ? "present" : "absent"; }
 
 template <class... A>
-[[noreturn]] void refuse(const A&... reason) {
-  const Object message = text("process-evaluation ownership anchor preflight failed: ", reason...);
+[[noreturn]] void refuse(A&&... reason) {
+  const Object message =
+      text("process-evaluation ownership anchor preflight failed: ", std::forward<A>(reason)...);
   raise_anchor_capability_unavailable(message);
   raise(PyExc_RuntimeError, message);  // only a replacement of that function comes back
 }

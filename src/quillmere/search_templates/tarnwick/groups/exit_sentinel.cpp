@@ -55,10 +55,10 @@ Function<Object(Ref)> open_pidfd_via_syscall{"_open_pidfd_via_syscall(pid)", [](
   const Object c_long = ctypes.attr("c_long"_n);
   syscall.set_attr("restype"_n, c_long);
   syscall.set_attr("argtypes"_n,
-                   make_tuple(c_long, ctypes.attr("c_int"_n), ctypes.attr("c_uint"_n)));
+                   make_tuple({c_long, ctypes.attr("c_int"_n), ctypes.attr("c_uint"_n)}));
   for (;;) {
     ctypes.call("set_errno"_n, 0);
-    const Object descriptor = syscall(bound("_SYS_PIDFD_OPEN"_n), to_int(pid), 0);
+    const Object descriptor = syscall({bound("_SYS_PIDFD_OPEN"_n), to_int(pid), 0});
     if (to_integer(descriptor) >= 0) return descriptor;
     const Object failure = ctypes.call("get_errno"_n);
     if (failure.equals(bound("errno"_n).attr("EINTR"_n))) continue;

@@ -28,7 +28,7 @@ Object lead_group(Ref worker, Ref authority) {
   const Object pid = worker.attr("pid"_n);
   if (pid.is_none()) raise_cleanup_error(text("worker start returned no pid"));
   established(PyExc_OSError, [&] {
-    return bound("os"_n).call("setpgid"_n, to_int(pid), to_int(pid));
+    return bound("os"_n).call("setpgid"_n, {to_int(pid), to_int(pid)});
   }, [&](Ref error) {
     return text("could not establish worker process group pid=", pid, ": ", error);
   });
@@ -75,10 +75,10 @@ Object finish_capture(Ref worker, const StartedAnchor& started) {
     const Object pid = to_int(process.attr("pid"_n));
     const Object start_time = verified_start_time(pid, owned);
     const Object anchored = owned_process_group(
-        "process_group_id"_k = group, "leader_pid"_k = owned.attr("leader_pid"_n),
-        "leader_start_time_ticks"_k = owned.attr("leader_start_time_ticks"_n),
-        "leader_session_id"_k = owned.attr("leader_session_id"_n), "anchor_pid"_k = pid,
-        "anchor_start_time_ticks"_k = start_time);
+        {"process_group_id"_k = group, "leader_pid"_k = owned.attr("leader_pid"_n),
+         "leader_start_time_ticks"_k = owned.attr("leader_start_time_ticks"_n),
+         "leader_session_id"_k = owned.attr("leader_session_id"_n), "anchor_pid"_k = pid,
+         "anchor_start_time_ticks"_k = start_time});
     const Object authority = worker.attr("_cleanup_authority"_n);
     authority.set_attr("anchor_process"_n, anchor);
     authority.set_attr("owned_process_group"_n, anchored);

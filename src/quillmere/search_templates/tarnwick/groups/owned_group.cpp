@@ -37,10 +37,10 @@ Function<Object(Ref)> owned_process_group_id{"_owned_process_group_id(process)",
     return bound("os"_n).call("getpgid"_n, pid);
   };
   const Object group = established(inspection_errors(), ask_group, [&](Ref error) {
-    return text(error.isinstance(PyExc_ProcessLookupError)
-                    ? "leader disappeared before ownership capture: "
-                    : "could not inspect process group for ",
-                process_label(process), ": ", error);
+    return text({error.isinstance(PyExc_ProcessLookupError)
+                     ? "leader disappeared before ownership capture: "
+                     : "could not inspect process group for ",
+                 process_label(process), ": ", error});
   });
   if (!group.equals(pid)) return None;
   if (!on_linux()) return owned_process_group(group, pid, None);
@@ -53,8 +53,8 @@ Function<Object(Ref)> owned_process_group_id{"_owned_process_group_id(process)",
   if (leader.is_none() || !leader.attr("process_group_id"_n).equals(group))
     raise_cleanup_error(
         text("malformed or mismatched Linux process-group identity for ", process_label(process)));
-  return owned_process_group(group, pid, leader.attr("start_time_ticks"_n),
-                             leader.attr("session_id"_n));
+  return owned_process_group(
+      {group, pid, leader.attr("start_time_ticks"_n), leader.attr("session_id"_n)});
 }};
 
 Function<Object(Ref, Ref)> owned_process_group_identity_is_current{
@@ -118,9 +118,10 @@ Function<Object(Ref)> process_worker_identity{
   const Object owned = authority.attr("owned_process_group"_n);
   if (owned.is_none())
     raise_cleanup_error(text("no retained ownership identity for ", process_label(process)));
-  return worker_identity(owned.attr("leader_pid"_n), owned.attr("process_group_id"_n),
-                         owned.attr("leader_session_id"_n), owned.attr("leader_start_time_ticks"_n),
-                         owned.attr("anchor_pid"_n), owned.attr("anchor_start_time_ticks"_n));
+  return worker_identity({owned.attr("leader_pid"_n), owned.attr("process_group_id"_n),
+                          owned.attr("leader_session_id"_n),
+                          owned.attr("leader_start_time_ticks"_n), owned.attr("anchor_pid"_n),
+                          owned.attr("anchor_start_time_ticks"_n)});
 }};
 
 }  // namespace tarnwick

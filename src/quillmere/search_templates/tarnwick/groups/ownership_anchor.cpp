@@ -110,11 +110,11 @@ Object native_anchor() {
 Object spawn_anchor(const Descriptor& ready_end, Ref process_group, Ref executable) {
   const auto decimal = [](Ref number) { return to_text(to_int(number)); };
   const Object command =
-      make_list(bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", select_anchor_program(),
-                has_own_popen() ? to_text(to_object(given_end)) : decimal(ready_end.number()),
-                decimal(bound("os"_n).call("getpid"_n)), decimal(bound("_PR_SET_PDEATHSIG"_n)),
-                decimal(bound("_SIGKILL"_n)), decimal(bound("_SIGTERM"_n)),
-                decimal(bound("signal"_n).attr("SIGINT"_n)));
+      make_list({bound("sys"_n).attr("executable"_n), "-I", "-S", "-c", select_anchor_program(),
+                 has_own_popen() ? to_text(to_object(given_end)) : decimal(ready_end.number()),
+                 decimal(bound("os"_n).call("getpid"_n)), decimal(bound("_PR_SET_PDEATHSIG"_n)),
+                 decimal(bound("_SIGKILL"_n)), decimal(bound("_SIGTERM"_n)),
+                 decimal(bound("signal"_n).attr("SIGINT"_n))});
   return start_program(command, executable, process_group, ready_end);
 }
 

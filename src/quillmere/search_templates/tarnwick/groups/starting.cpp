@@ -82,8 +82,8 @@ Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
   self.set_attr("pid"_n, pid);
   self.set_attr("sentinel"_n, end.number());
   const Object util = import_module("multiprocessing.util");
-  self.set_attr("finalizer"_n,
-                util.call("Finalize"_n, self, util.attr("close_fds"_n), make_tuple(end.number())));
+  self.set_attr("finalizer"_n, util.call("Finalize"_n, {self, util.attr("close_fds"_n),
+                                                        make_tuple(end.number())}));
   end.release();
   // Should this process end while a batch is stuck, the host ends its workers instead of waiting
   // for them. They themselves do not know, and may have children.
@@ -144,7 +144,7 @@ Method<Object(Ref, Ref)> wait_for_program{"_StartedProgram.wait(self, timeout=No
 
 Method<void(Ref)> kill_program{"_StartedProgram.kill(self)", [](Ref self) {
   if (self.call("poll"_n).is_none())
-    bound("os"_n).call("kill"_n, self.attr("pid"_n), bound("_SIGKILL"_n));
+    bound("os"_n).call("kill"_n, {self.attr("pid"_n), bound("_SIGKILL"_n)});
 }};
 
 Object host_popen() { return bound("subprocess"_n).attr("Popen"_n); }
@@ -207,19 +207,20 @@ Object start_program(Ref arguments, Ref executable, Ref process_group, const Des
   if (end.number())
     append(steps, make_tuple(os.attr("POSIX_SPAWN_DUP2"_n), end.number(), given_end));
   for (const int stream : {0, 1, 2})
-    append(steps, make_tuple(os.attr("POSIX_SPAWN_OPEN"_n), stream, os.attr("devnull"_n),
-                             os.attr("O_RDWR"_n), 0));
+    append(steps, make_tuple({os.attr("POSIX_SPAWN_OPEN"_n), stream, os.attr("devnull"_n),
+                              os.attr("O_RDWR"_n), 0}));
   for (const int descriptor : inheritable_descriptors())
     if (!end.number() || descriptor != given_end)
       append(steps, make_tuple(os.attr("POSIX_SPAWN_CLOSE"_n), descriptor));
 
   const Object signal = bound("signal"_n);
-  const Object usual = make_list(signal.attr("SIGPIPE"_n), signal.attr("SIGXFSZ"_n));
+  const Object usual = make_list({signal.attr("SIGPIPE"_n), signal.attr("SIGXFSZ"_n)});
   const Object file = executable.is_none() ? arguments.item(0) : Object{executable};
   const Uninterrupted start;
   const auto spawn = [&](const auto& membership) {
-    return os.call("posix_spawn"_n, file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
-                   "setsigmask"_k = make_tuple(), "setsigdef"_k = usual, membership);
+    return os.call("posix_spawn"_n,
+                   {file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
+                    "setsigmask"_k = make_tuple(), "setsigdef"_k = usual, membership});
   };
   return started_program("pid"_k = process_group.is_none() ? spawn("setsid"_k = true)
                                                            : spawn("setpgroup"_k = process_group));

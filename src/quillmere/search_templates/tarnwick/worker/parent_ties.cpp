@@ -40,7 +40,7 @@ Function<bool(Ref)> set_parent_death_signal{
     return false;
   }
   // A parent that died before the setting took effect sends nothing any more.
-  if (!os.call("getppid"_n).equals(parent)) os.call("kill"_n, os.call("getpid"_n), to_int(sig));
+  if (!os.call("getppid"_n).equals(parent)) os.call("kill"_n, {os.call("getpid"_n), to_int(sig)});
   return true;
 }};
 
@@ -51,7 +51,7 @@ void end_if_orphaned() {
   const Object parent = os.call("getppid"_n);
   // 0 stands for a parent outside this process's pid namespace.
   if (parent.truth() && !parent.equals(maker.attr("pid"_n)))
-    os.call("kill"_n, os.call("getpid"_n), bound("_SIGKILL"_n));
+    os.call("kill"_n, {os.call("getpid"_n), bound("_SIGKILL"_n)});
 }
 
 Function<void()> start_owned_process_group{"_start_owned_process_group() -> None", [] {
