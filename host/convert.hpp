@@ -34,6 +34,7 @@ Object make_tuple(Arguments items);
 template <class... A>
   requires(true)  // so that std::make_tuple, which some arguments bring along, stands back
 Object make_tuple(A&&... items) {
+  detail::check_order<A...>();
   return make_tuple(Arguments{items...});
 }
 
@@ -45,6 +46,7 @@ void append(Ref list, const T& item) {
 Object make_list(Arguments items);
 template <class... A>
 Object make_list(A&&... items) {
+  detail::check_order<A...>();
   return make_list(Arguments{items...});
 }
 
@@ -66,6 +68,7 @@ using Entries = std::initializer_list<NamedArgument>;
 Object make_dict(Entries entries);
 template <class... T>
 Object make_dict(KeywordArgument<T>... entries) {
+  detail::check_order<T...>();
   return make_dict(Entries{entries...});
 }
 
@@ -74,6 +77,7 @@ Object make_dict(KeywordArgument<T>... entries) {
 Object copy_with(Ref pattern, Entries entries);
 template <class... T>
 Object copy_with(Ref pattern, KeywordArgument<T>... entries) {
+  detail::check_order<T...>();
   return copy_with(pattern, Entries{entries...});
 }
 
@@ -187,6 +191,7 @@ using Pieces = std::initializer_list<Piece>;
 Object text(Pieces pieces);
 template <class... A>
 Object text(A&&... pieces) {
+  detail::check_order<A...>();
   return text(Pieces{pieces...});
 }
 

@@ -16,6 +16,7 @@ namespace host {
 [[noreturn]] void raise(PyObject* type, Pieces message);
 template <class... A>
 [[noreturn]] void raise(PyObject* type, A&&... message) {
+  detail::check_order<A...>();
   raise(type, Pieces{message...});
 }
 

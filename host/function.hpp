@@ -159,6 +159,7 @@ class Function<R(A...)> final : public NamedFunction {
     requires(sizeof...(B) < sizeof...(A) || detail::order_is_open<B...> ||
              (detail::is_keyword<std::remove_cvref_t<B>> || ...))
   R operator()(B&&... arguments) const {
+    detail::check_order<B...>();
     return (*this)(Arguments{arguments...});
   }
 

@@ -203,6 +203,12 @@ inline constexpr bool is_fresh<KeywordArgument<T>> = is_fresh<T>;
 template <class... A>
 inline constexpr bool order_is_open = (0 + ... + is_fresh<A>) > 1;
 
+template <class... A>
+constexpr void check_order() {
+  static_assert(!order_is_open<A...>,
+                "which of these arguments is made first is open: put them in braces");
+}
+
 }  // namespace detail
 
 // One argument of a call. Like a `Ref`, it never outlives the expression that it stands in.
@@ -252,11 +258,13 @@ inline void lay_out(Arguments arguments, PyObject** values) {
 
 template <class... A>
 Object Ref::operator()(A&&... arguments) const {
+  detail::check_order<A...>();
   return (*this)(Arguments{arguments...});
 }
 
 template <class... A>
 Object Ref::call(Ref name, A&&... arguments) const {
+  detail::check_order<A...>();
   return call(name, Arguments{arguments...});
 }
 

@@ -74,6 +74,7 @@ class Record {
   Object operator()(Arguments arguments) const;
   template <class... A>
   Object operator()(A&&... arguments) const {
+    detail::check_order<A...>();
     return (*this)(Arguments{arguments...});
   }
 
