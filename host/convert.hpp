@@ -123,6 +123,23 @@ Object to_tuple(Ref value);       // tuple(x)
 long long to_integer(Ref value);  // an integer object as a C++ one; OverflowError beyond 64 bits
 long long saturated(Ref value);   // the same; beyond 64 bits, the nearest
 
+// a + b, a - b and a * b, as the host computes them: no integer is too large.
+template <class A, class B>
+Object plus(A&& a, B&& b) {
+  detail::check_order<A, B>();
+  return Object::take(PyNumber_Add(detail::hold(a).get(), detail::hold(b).get()));
+}
+template <class A, class B>
+Object minus(A&& a, B&& b) {
+  detail::check_order<A, B>();
+  return Object::take(PyNumber_Subtract(detail::hold(a).get(), detail::hold(b).get()));
+}
+template <class A, class B>
+Object times(A&& a, B&& b) {
+  detail::check_order<A, B>();
+  return Object::take(PyNumber_Multiply(detail::hold(a).get(), detail::hold(b).get()));
+}
+
 // The bytes of a text, valid as long as the text lives.
 std::string_view utf8(Ref text);
 

@@ -54,7 +54,7 @@ extern Function<bool(Ref, Ref)> contains_token;
 
 bool token_inside(Ref value, Ref depth) {
   const RecursionGuard guard;
-  const Object next_depth = Object::take(PyNumber_Add(depth.get(), to_object(1).get()));
+  const Object next_depth = plus(depth, 1);
   if (is_mapping(value)) {
     for (const auto [key, item] : entries(value))
       if (contains_token(key, next_depth) || contains_token(item, next_depth)) return true;

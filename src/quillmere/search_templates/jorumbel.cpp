@@ -55,7 +55,7 @@ Function<Object(Ref)> required_extra_data_child_count{"_required_extra_data_chil
   const Object count = if_readable([&] { return to_int(declared); }).value_or(to_object(1));
   // The graph that the plan is applied to is the first data child.
   const Object present = to_object(1 + std::ssize(listed_data_children(step)));
-  const Object missing = Object::take(PyNumber_Subtract(count.get(), present.get()));
+  const Object missing = minus(count, present);
   return missing.greater(none) ? missing : none;
 }};
 

@@ -1,4 +1,4 @@
-// The ownership anchor without an interpreter: it does what `_PROCESS_GROUP_ANCHOR_PROGRAM` does,
+// The ownership anchor without an interpreter: it stands for `_PROCESS_GROUP_ANCHOR_PROGRAM`,
 // with the same command line, and is ready many times as fast. When its parent dies, it also takes
 // the worker's group along: programs that a candidate has started, and a worker whose candidate has
 // changed its user, for which the kernel forgets the worker's own parent-death signal.

@@ -88,9 +88,7 @@ bool is_exact_integer(Ref value, long long at_least, long long at_most) {
   return is_exact_integer(value, at_least) && !value.greater(to_object(at_most));
 }
 
-Object successor(Ref integer) {
-  return Object::take(PyNumber_Add(integer.get(), to_object(1).get()));
-}
+Object successor(Ref integer) { return plus(integer, 1); }
 
 void bind_values(Module& module) {
   module.bind(normalized_wallet, bounded_utf8, bounded_ascii, lower_hash, positive_uint64,

@@ -97,12 +97,6 @@ Function<long long(Ref, Ref, Ref)> max_depth_within_node_budget{
   return depth;
 }};
 
-namespace {
-
-Object sum(Ref a, Ref b) { return Object::take(PyNumber_Add(a.get(), b.get())); }
-
-}  // namespace
-
 // With the host's integers: the nodes of a deep graph may be beyond 64 bits.
 Function<Object(Ref, Ref, Ref)> worst_case_node_count{
     "_halvaric_worst_case_node_count(rotations, depth, node_limit)",
@@ -115,8 +109,8 @@ Function<Object(Ref, Ref, Ref)> worst_case_node_count{
   Object nodes = one;
   for (long long level = 2; level <= levels; ++level) {
     check_signals_in(level);
-    nodes = sum(others, Object::take(PyNumber_Multiply(data_children.get(), nodes.get())));
-    if (nodes.greater(node_limit)) return sum(node_limit, one);
+    nodes = plus(others, times(data_children, nodes));
+    if (nodes.greater(node_limit)) return plus(node_limit, one);
   }
   return nodes;
 }};

@@ -15,10 +15,6 @@ std::uint64_t big_endian(const char* bytes, int count) {
   return number;
 }
 
-}  // namespace
-
-namespace {
-
 Method<Object(Ref, Ref)> put_nowait{
     "_AnswerQueue.put_nowait(self, message)",
     [](Ref self, Ref message) { return self.call("put"_n, message); }};

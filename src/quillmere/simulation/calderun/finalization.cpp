@@ -36,7 +36,7 @@ Object sum_of_measured(Ref counts) {
        {"finite_count"_n, "nonfinite_count"_n, "null_count"_n, "malformed_count"_n}) {
     const Object count = counts.item(field);
     if (count.is_none()) return None;
-    sum = Object::take(PyNumber_Add(sum.get(), count.get()));
+    sum = plus(sum, count);
   }
   return sum;
 }

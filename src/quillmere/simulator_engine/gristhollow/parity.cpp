@@ -14,7 +14,7 @@ Object catalogued_names(Ref definitions, Ref engine_type) {
 }
 
 void refuse_surplus(const char* message, Ref names, Ref others) {
-  const Object surplus = Object::take(PyNumber_Subtract(names.get(), others.get()));
+  const Object surplus = minus(names, others);
   if (surplus.truth()) raise(PyExc_ValueError, message, show_sorted(surplus));
 }
 

@@ -27,7 +27,7 @@ double value_by_numpy(Ref liquidity, Ref targets) {
   const Object weights = np.call("abs"_n, targets);
   const double total = to_double(np.call("nansum"_n, weights));
   if (!(total > 0.0)) return 0.0;
-  const Object weighted = Object::take(PyNumber_Multiply(weights.get(), liquidity.get()));
+  const Object weighted = times(weights, liquidity);
   return to_double(np.call("nansum"_n, weighted)) / total;
 }
 

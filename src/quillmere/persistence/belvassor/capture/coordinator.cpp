@@ -35,7 +35,7 @@ bool is_alive(Ref thread) { return !thread.is_none() && thread.call("is_alive"_n
 Method<void(Ref)> start{"ContributorPersistenceCoordinator.start(self) -> None", [](Ref self) {
   const Locked locked{self.attr("_lifecycle_lock"_n)};
   if (is_alive(self.attr("_thread"_n))) return;
-  const Uninterrupted starting;
+  const Uninterrupted starting;  // a thread waits until its start has been seen to the end
   if (is_set(self.attr("_stop_event"_n)))
     fail("ContributorPersistenceClosed"_n, "contributor persistence coordinator cannot restart");
   const Object thread =

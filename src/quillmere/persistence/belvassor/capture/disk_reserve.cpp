@@ -7,8 +7,6 @@
 namespace belvassor {
 namespace {
 
-Object sum(Ref left, Ref right) { return Object::take(PyNumber_Add(left.get(), right.get())); }
-
 void require_non_negative(Ref value, Ref name) {
   if (!is_exact_integer(value, 0)) raise(PyExc_ValueError, name, " must be a non-negative integer");
 }
@@ -25,10 +23,10 @@ Method<Object(Ref)> reserve_bytes{"ContributorDiskReservePolicy.reserve_bytes(se
                                   [](Ref self) {
   const Object most = self.attr("max_in_flight_work"_n);
   const Object largest = self.attr("max_transaction_or_event_bytes"_n);
-  Object reserve = Object::take(PyNumber_Multiply(most.get(), largest.get()));
+  Object reserve = times(most, largest);
   for (const Ref name : {"transaction_and_wal_bytes"_n, "checkpoint_and_compaction_bytes"_n,
                          "safety_margin_bytes"_n})
-    reserve = sum(reserve, self.attr(name));
+    reserve = plus(reserve, self.attr(name));
   return reserve;
 }};
 
@@ -60,7 +58,7 @@ Method<Object(Ref, Ref, Ref, Ref)> observe{
   const bool was_paused = self.attr("_paused"_n).truth();
   const bool paused = !was_paused ? free.less(reserve)
                                   : corruption_check_outstanding.truth() ||
-                                        free.less(sum(reserve, policy.attr("hysteresis_bytes"_n)));
+                                        free.less(plus(reserve, policy.attr("hysteresis_bytes"_n)));
   self.set_attr("_paused"_n, paused);
   return pressure_state(paused, was_paused && !paused, reserve, free, pending);
 }};
@@ -85,15 +83,12 @@ Function<Object()> default_policy{
     "default_contributor_disk_reserve_policy() -> ContributorDiskReservePolicy\n"
     "Return the configuration-owned worst-case local persistence reserve.",
     [] {
-  const auto twice = [](Ref number) {
-    return Object::take(PyNumber_Add(number.get(), number.get()));
-  };
   const Object admission = max_admission_bytes.get();
   return reserve_policy({"max_in_flight_work"_k = max_admission_bundles.get(),
                          "max_transaction_or_event_bytes"_k = max_final_event_bytes.get(),
-                         "transaction_and_wal_bytes"_k = twice(max_group_bytes.get()),
-                         "checkpoint_and_compaction_bytes"_k = twice(admission),
-                         "safety_margin_bytes"_k = twice(admission),
+                         "transaction_and_wal_bytes"_k = times(2, max_group_bytes.get()),
+                         "checkpoint_and_compaction_bytes"_k = times(2, admission),
+                         "safety_margin_bytes"_k = times(2, admission),
                          "hysteresis_bytes"_k = admission});
 }};
 

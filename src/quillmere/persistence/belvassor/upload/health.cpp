@@ -17,7 +17,7 @@ double age_in_seconds(Ref now, Ref oldest) {
   };
   const Object end = instant(now);
   const Object begin = instant(to_text(oldest));
-  const Object age = Object::take(PyNumber_Subtract(end.get(), begin.get()));
+  const Object age = minus(end, begin);
   return std::max(0.0, to_double(age.call("total_seconds"_n)));
 }
 

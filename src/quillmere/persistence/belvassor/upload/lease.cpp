@@ -24,15 +24,15 @@ const Statement delete_lease{
 
 // The epoch that the owner holds now, or None while another one has a live lease.
 Object acquire(const Sql& sql, Ref directory, Ref owner, Ref now, Ref expiry) {
-  Object row;
+  bool is_new = false;
+  Object row = None;
   // On PostgreSQL, another one may release the lease between the two statements: it is free then.
-  for (int tries = 0; tries < 100; ++tries) {
-    const bool is_new = has_changed(1, sql.execute(insert_lease, directory, owner, expiry));
+  for (int tries = 0; row.is_none() && !is_new && tries < 100; ++tries) {
+    is_new = has_changed(1, sql.execute(insert_lease, directory, owner, expiry));
     row = sql.one(read_lease, directory);
-    if (is_new && !row.is_none()) return to_object(1);
-    if (is_new || !row.is_none()) break;
   }
   if (row.is_none()) conflict("uploader lease insert/readback lost its durable row");
+  if (is_new) return to_object(1);
 
   const auto [stored_owner, stored_expiry, stored_epoch] =
       columns(row, {"owner_id"_n, "expires_at_utc"_n, "lease_epoch"_n});

@@ -65,8 +65,7 @@ Object confirmed_lanes(Ref rows) {
     const Object historical = to_int(compacted);
     Object confirmed = historical;
     if (!blocked_at.is_none()) {
-      const Object before =
-          Object::take(PyNumber_Subtract(to_int(blocked_at).get(), to_object(1).get()));
+      const Object before = minus(to_int(blocked_at), 1);
       if (before.less(historical)) confirmed = before;
     }
     append(lanes, make_dict("wallet_address"_k = wallet, "instance_id"_k = instance,

@@ -104,7 +104,7 @@ Function<Object(Ref, Ref, Ref, Ref, bool)> candidate_batch{
   Object graphs;
   if (force_restart) {
     // One more is drawn, and the first one dropped.
-    const Object one_more = Object::take(PyNumber_Add(batch_size.get(), to_object(1).get()));
+    const Object one_more = plus(batch_size, 1);
     graphs = fresh_random_candidates(context, one_more, "rng"_k = rng);
     if (graphs.size() > size) graphs = slice(graphs, 1, graphs.size());
   } else if (is_first || !prior_results.truth()) {

@@ -26,7 +26,7 @@ Function<Object(Ref, Ref, Ref)> candidate_eliteness{
     "_candidate_eliteness(candidate, diversity_weight, parsimony_weight)", score};
 
 long long rounded_share(Py_ssize_t count, Ref fraction) {
-  const Object share = Object::take(PyNumber_Multiply(to_object(count).get(), fraction.get()));
+  const Object share = times(count, fraction);
   return saturated(import_from("builtins", "round")(share));
 }
 
@@ -59,7 +59,7 @@ Function<Object(Ref, Ref, Ref, Ref)> diversity_adjusted_parent_score{
   const double weight = to_double(diversity_weight);
   if (weight <= 0.0) return base;
   const double penalty = selected_redundancy(candidate, selected) * 5.0 * weight;
-  return Object::take(PyNumber_Subtract(base.get(), to_object(penalty).get()));
+  return minus(base, penalty);
 }};
 
 namespace {

@@ -185,7 +185,7 @@ Method<void(Ref, Ref)> clear_marker{"_ProcessAttemptLedger._clear_marker(self, s
 // --- what the batch evaluator tells --------------------------------------------------------
 
 void finalize_predecessor(Ref self, Ref index, Ref number) {
-  const Object before = Object::take(PyNumber_Subtract(number.get(), to_object(1).get()));
+  const Object before = minus(number, 1);
   const Object state = state_at(self, make_tuple(index, before));
   const Object reason = state.item("failure_reason"_n);
   self.call("_finalize_state"_n, {state, reason.truth() ? Ref{reason} : "process_attempt_retried"_n,

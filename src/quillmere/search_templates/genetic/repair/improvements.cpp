@@ -150,8 +150,7 @@ Function<void(Ref, Ref, Ref, Ref)> annotate_candidate_results{
   Py_ssize_t place = 0;
   for (const Object& result : iterate(results)) {
     const Object index = to_int(start_index);
-    result.set_item("candidate_index"_n,
-                    Object::take(PyNumber_Add(index.get(), to_object(place).get())));
+    result.set_item("candidate_index"_n, plus(index, place));
     result.set_item("improvement_depth"_n, to_int(depth));
     if (place < count) {
       const Object item = improvements.item(place);

@@ -23,9 +23,7 @@ const Global default_parsimony_weight{"DEFAULT_PARSIMONY_WEIGHT"};
 const Global least_limit{"DEFAULT_MAX_ACTIONABLE_NEAR_MISS_PARENTS"};
 
 long long limit_of(Ref batch_size) {
-  const auto wanted = if_readable([&] {
-    return saturated(Object::take(PyNumber_Multiply(to_int(batch_size).get(), to_object(4).get())));
-  });
+  const auto wanted = if_readable([&] { return saturated(times(to_int(batch_size), 4)); });
   return std::max(wanted.value_or(0), to_integer(least_limit.get()));
 }
 

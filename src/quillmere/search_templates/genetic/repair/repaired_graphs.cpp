@@ -57,8 +57,7 @@ Function<Object(Ref, Ref, Ref, Ref)> derive_reaction_improvements{
   const Object vocabulary = context.attr_or("vocabulary"_n, make_dict());
   const Object rotations = safe_reaction_rotations(context);
   const Object validator = graph_validator(context);
-  const Object depth =
-      Object::take(PyNumber_Add(improvement_depth(expanded).get(), to_object(1).get()));
+  const Object depth = plus(improvement_depth(expanded), 1);
   return planner.get().call("derive_reaction_improvements"_n, expanded, "vocabulary"_k = vocabulary,
                             "safe_rotation_specs"_k = rotations, "validator"_k = validator,
                             "structural_key"_k = bound("_structural_key"_n),

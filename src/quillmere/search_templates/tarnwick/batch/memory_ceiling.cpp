@@ -14,7 +14,7 @@ Function<Object(Ref, Ref, Ref, Ref)> format_worker_memory_breach_detail{
     "_format_worker_memory_breach_detail(*, worker_pid: int, candidate_index: int | None, "
     "resident_bytes: int, limit_bytes: int) -> str",
     [](Ref worker_pid, Ref candidate_index, Ref resident_bytes, Ref limit_bytes) {
-  const Object excess = Object::take(PyNumber_Subtract(resident_bytes.get(), limit_bytes.get()));
+  const Object excess = minus(resident_bytes, limit_bytes);
   const Object none = to_object(0);
   return text({"worker memory limit exceeded: worker_pid=", worker_pid,
                "; candidate_index=", candidate_index, "; resident=", format_gib(resident_bytes),

@@ -91,7 +91,7 @@ Function<Object()> anchor_platform_mechanism{"_anchor_platform_mechanism()", [] 
 
 namespace {
 
-// The native program that does the same as the text, or null where the text has to be run: by the
+// The native program that stands for the text, or null where the text has to be run: by the
 // caller's own `Popen`, or by another interpreter than this one.
 Object native_anchor() {
   if (!on_linux() || !has_own_popen() || !select_anchor_program.own() ||
