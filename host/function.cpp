@@ -214,19 +214,17 @@ Object NamedFunction::call_bound(Arguments arguments) const {
   return declaration.call(callee, values);
 }
 
-bool NamedFunction::in_order(Arguments arguments) const {
-  if (arguments.size() != arity()) return false;
-  if (!detail::names_any(arguments)) return true;
-  auto parameter = as_callable(callable_)->declaration->parameters.begin();
-  for (const Argument& argument : arguments) {
-    const Ref name = argument.name();
-    if (parameter->kind == Parameter::keyword_only ? !name
-                                                   : parameter->kind != Parameter::positional)
-      return false;
-    if (name && !parameter->name.is(name)) return false;
-    ++parameter;
+bool NamedFunction::lay_in_order(Arguments arguments, PyObject** values) const {
+  const Argument* argument = arguments.begin();
+  for (const Parameter& parameter : as_callable(callable_)->declaration->parameters) {
+    if (parameter.kind == Parameter::rest || parameter.kind == Parameter::keywords) return false;
+    const bool is_given = argument != arguments.end() &&
+                          (argument->name() ? parameter.name.is(argument->name())
+                                            : parameter.kind == Parameter::positional);
+    if (!is_given && !parameter.fallback) return false;
+    *values++ = is_given ? argument++->value().get() : parameter.fallback.get();
   }
-  return true;
+  return argument == arguments.end();
 }
 
 }  // namespace host

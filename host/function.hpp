@@ -114,8 +114,9 @@ class NamedFunction : public Body {
   // Calls what is bound now: as declared when the call gives one value a parameter, as it says
   // when it names some or leaves some out.
   Object call_bound(Arguments arguments) const;
-  // Whether a call gives every parameter in its place.
-  bool in_order(Arguments arguments) const;
+  // Writes the value of each parameter, if the call gives them in their places; what it leaves out
+  // has its default.
+  bool lay_in_order(Arguments arguments, PyObject** values) const;
 
  private:
   bool look_up() const;
@@ -147,9 +148,8 @@ class Function<R(A...)> final : public NamedFunction {
 
   // In braces, for what the call itself makes.
   R operator()(Arguments arguments) const {
-    if (!own() || !in_order(arguments)) return from_object<R>(call_bound(arguments));
     PyObject* values[sizeof...(A) + 1];
-    detail::lay_out(arguments, values);
+    if (!own() || !lay_in_order(arguments, values)) return from_object<R>(call_bound(arguments));
     return std::apply([this](auto&&... each) {
       return run_code(std::move(each)...);
     }, detail::converted<std::tuple<A...>, 0>(values, std::index_sequence_for<A...>{}));

@@ -16,13 +16,6 @@ struct EvaluationSources {
   Object utc = capture_source("utc_from_epoch");
 };
 
-// Braces keep the order: of several unreadable columns, it is always the first that is reported.
-Object ordered_dict(std::initializer_list<std::pair<Ref, Object>> entries) {
-  const Object dict = make_dict();
-  for (const auto& [key, value] : entries) dict.set_item(key, value);
-  return dict;
-}
-
 // --- reading ----------------------------------------------------------------------------
 
 Object read_usage(Ref cursor, Ref dialect, Ref product, Ref kind, Ref evaluation) {
@@ -88,61 +81,61 @@ Object record_of(const EvaluationSources& sources, Ref product, Ref row, Ref fun
       {column("wallet_address"_n), column("instance_key"_n), column("library_version"_n)});
   const Usage functions = usage_of("function"_n, function_rows);
   const Usage features = usage_of("feature"_n, feature_rows);
-  const Object stats = ordered_dict({
-      {"sharpe"_n, column("sharpe"_n)},
-      {"returns"_n, column("returns"_n)},
-      {"turnover"_n, column("turnover"_n)},
-      {"drawdown"_n, column("drawdown"_n)},
-      {"delta_exposure"_n, column("delta_exposure"_n)},
-      {"max_weight"_n, column("max_weight"_n)},
-      {"quality_score"_n, column("quality_score"_n)},
-      {"correlation"_n, column("agent_is_correlation"_n)},
-      {"lunestrom"_n, object_or_none("lunestrom_json"_n)},
+  const Object stats = make_dict({
+      "sharpe"_k = column("sharpe"_n),
+      "returns"_k = column("returns"_n),
+      "turnover"_k = column("turnover"_n),
+      "drawdown"_k = column("drawdown"_n),
+      "delta_exposure"_k = column("delta_exposure"_n),
+      "max_weight"_k = column("max_weight"_n),
+      "quality_score"_k = column("quality_score"_n),
+      "correlation"_k = column("agent_is_correlation"_n),
+      "lunestrom"_k = object_or_none("lunestrom_json"_n),
   });
   const auto rotation_families = [&] {
     const Object families = nullable_json_list(column("rotation_families_json"_n));
     return families.truth() ? families : make_list();
   };
   const auto verdicts = [&] {
-    return ordered_dict({
-        {"stats"_n, object_or_none("stats_verdict_json"_n)},
-        {"correlation"_n, object_or_none("correlation_verdict_json"_n)},
-        {"marginal_improvement"_n, object_or_none("mi_verdict_json"_n)},
-        {"failure_detail"_n, json_value(column("failure_detail"_n))},
+    return make_dict({
+        "stats"_k = object_or_none("stats_verdict_json"_n),
+        "correlation"_k = object_or_none("correlation_verdict_json"_n),
+        "marginal_improvement"_k = object_or_none("mi_verdict_json"_n),
+        "failure_detail"_k = json_value(column("failure_detail"_n)),
     });
   };
 
-  const Object facts = ordered_dict({
-      {"context"_n, context},
-      {"evaluation_source_id"_n, id},
-      {"product_type"_n, product},
-      {"graph"_n, json_object(column("graph_json"_n))},
-      {"metaparameters"_n, json_object(column("metaparameters"_n))},
-      {"per_column_statistics"_n, object_or_none("per_column_stats_json"_n)},
-      {"stats"_n, stats},
-      {"source"_n, to_text(column("source"_n))},
-      {"tree_depth"_n, to_int(column("tree_depth"_n))},
-      {"rotation_families"_n, rotation_families()},
-      {"is_correlation"_n, column("is_correlation"_n)},
-      {"is_pnl_mi"_n, column("is_pnl_mi"_n)},
-      {"agent_is_pnl_mi"_n, column("agent_is_pnl_mi"_n)},
-      {"era_number"_n, to_int(column("era_number"_n))},
-      {"pool_name"_n, column(strategy ? "strategy_pool_name"_n : "signal_pool_name"_n)},
-      {"named_universe"_n, to_text(column("named_universe"_n))},
-      {"passed"_n, to_object(column("passed_thresholds"_n).truth())},
-      {"submitted"_n, to_object(column("submitted"_n).truth())},
-      {"elapsed_seconds"_n, column("expression_elapsed_seconds"_n)},
-      {"rejection_code"_n, column("rejection_reason"_n)},
-      {"failure_reason"_n, column("failure_reason"_n)},
-      {"referenced_signal_ids"_n,
-       strategy ? nullable_json_list(column("referenced_signal_ids_json"_n)) : Object{None}},
-      {"signal_pool_name"_n, strategy ? column("signal_pool_name"_n) : Object{None}},
-      {"functions"_n, functions.names},
-      {"features"_n, features.names},
-      {"function_families"_n, functions.families},
-      {"feature_families"_n, features.families},
-      {"detailed_verdicts"_n, verdicts()},
-      {"occurred_at_utc"_n, occurred_at_utc},
+  const Object facts = make_dict({
+      "context"_k = context,
+      "evaluation_source_id"_k = id,
+      "product_type"_k = product,
+      "graph"_k = json_object(column("graph_json"_n)),
+      "metaparameters"_k = json_object(column("metaparameters"_n)),
+      "per_column_statistics"_k = object_or_none("per_column_stats_json"_n),
+      "stats"_k = stats,
+      "source"_k = to_text(column("source"_n)),
+      "tree_depth"_k = to_int(column("tree_depth"_n)),
+      "rotation_families"_k = rotation_families(),
+      "is_correlation"_k = column("is_correlation"_n),
+      "is_pnl_mi"_k = column("is_pnl_mi"_n),
+      "agent_is_pnl_mi"_k = column("agent_is_pnl_mi"_n),
+      "era_number"_k = to_int(column("era_number"_n)),
+      "pool_name"_k = column(strategy ? "strategy_pool_name"_n : "signal_pool_name"_n),
+      "named_universe"_k = to_text(column("named_universe"_n)),
+      "passed"_k = column("passed_thresholds"_n).truth(),
+      "submitted"_k = column("submitted"_n).truth(),
+      "elapsed_seconds"_k = column("expression_elapsed_seconds"_n),
+      "rejection_code"_k = column("rejection_reason"_n),
+      "failure_reason"_k = column("failure_reason"_n),
+      "referenced_signal_ids"_k =
+          strategy ? nullable_json_list(column("referenced_signal_ids_json"_n)) : Object{None},
+      "signal_pool_name"_k = strategy ? column("signal_pool_name"_n) : Object{None},
+      "functions"_k = functions.names,
+      "features"_k = features.names,
+      "function_families"_k = functions.families,
+      "feature_families"_k = features.families,
+      "detailed_verdicts"_k = verdicts(),
+      "occurred_at_utc"_k = occurred_at_utc,
   });
   const Object events = sources.prepare.apply(make_tuple(), facts);
   return history_record(id, occurred_at_utc, events);

@@ -22,7 +22,6 @@ inline double waiting_time(double seconds) { return seconds > 0.0 ? seconds : 0.
 // A warning of the module's logger, in the host's own notation: warn("Could not …: %s", error).
 template <class... A>
 void warn(const char* format, A&&... arguments) {
-  using namespace host;
   bound("logger"_n).call("warning"_n, format, std::forward<A>(arguments)...);
 }
 

@@ -9,7 +9,6 @@ namespace tarnwick {
 // caused by the conversion's own error.
 template <class Convert>
 auto setting(const char* complaint, Convert convert) {
-  using namespace host;
   return read_or_refuse(convert, PyExc_ValueError, [&](Ref) { return complaint; });
 }
 

@@ -29,7 +29,6 @@ struct Candidate {
 
   // The caller's own number of it.
   Object index() const {
-    using namespace host;
     return given.attr("candidate_index"_n);
   }
 };

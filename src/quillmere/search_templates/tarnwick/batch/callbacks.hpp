@@ -42,7 +42,6 @@ void send_event(Ref config, Ref event);
 template <class... T>
 void send_event(Ref config, const char* name, const Progress& progress, const Attempt& attempt,
                 const KeywordArgument<T>&... more) {
-  using namespace host;
   send_event(
       config,
       make_dict("event"_k = name, "pending_count"_k = progress.pending_count,
