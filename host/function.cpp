@@ -218,9 +218,9 @@ bool NamedFunction::lay_in_order(Arguments arguments, PyObject** values) const {
   const Argument* argument = arguments.begin();
   for (const Parameter& parameter : as_callable(callable_)->declaration->parameters) {
     if (parameter.kind == Parameter::rest || parameter.kind == Parameter::keywords) return false;
-    const bool is_given = argument != arguments.end() &&
-                          (argument->name() ? parameter.name.is(argument->name())
-                                            : parameter.kind == Parameter::positional);
+    const bool is_given =
+        argument != arguments.end() && (argument->name() ? parameter.name.is(argument->name())
+                                                         : parameter.kind == Parameter::positional);
     if (!is_given && !parameter.fallback) return false;
     *values++ = is_given ? argument++->value().get() : parameter.fallback.get();
   }

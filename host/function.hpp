@@ -81,6 +81,14 @@ Object run_with(R (*code)(A...), PyObject* const* values) {
   });
 }
 
+// The signature of code that captures nothing.
+template <class Code>
+struct SignatureOf : SignatureOf<decltype(&Code::operator())> {};
+template <class Code, class R, class... A>
+struct SignatureOf<R (Code::*)(A...) const> {
+  using type = R(A...);
+};
+
 }  // namespace detail
 
 // Reads the text of a body; it lasts as long as the process.
@@ -182,6 +190,9 @@ class Function<R(A...)> final : public NamedFunction {
   Code code_;
 };
 
+template <class Code>
+Function(const char*, Code) -> Function<typename detail::SignatureOf<Code>::type>;
+
 // A method, declared as "Class.name(self, …)"; the first parameter is there for one that gets the
 // instance or the class. C++ calls it through these, so that a subclass or the instance itself can
 // have another one.
@@ -203,5 +214,8 @@ class Method<R(A...)> final : public Body {
 
   Code code_;
 };
+
+template <class Code>
+Method(const char*, Code) -> Method<typename detail::SignatureOf<Code>::type>;
 
 }  // namespace host

@@ -8,7 +8,9 @@ import pytest
 from test_annotations import MODULES
 
 SOURCES = Path(__file__).parents[1] / "src" / "quillmere"
-DECLARED = re.compile(r'\b(?:Global|Record|(?:Constant|Function)<[^;{]*?>)\s+\w+\s*\{\s*"(\w+)')
+DECLARED = re.compile(
+    r'\b(?:Global|Record|(?:Constant|Function)(?:<[^;{]*?>)?)\s+\w+\s*\{\s*"(\w+)'
+)
 # `bound`, and what hands a name on to it.
 LOOKED_UP = re.compile(r"\b(?:bound|check_plainly|current|fail|seconds)[(<]([^()]*)")
 

@@ -20,7 +20,7 @@ std::optional<Object> setting(Ref variable) {
   return value.truth() ? std::optional{value} : std::nullopt;
 }
 
-Function<Object(Ref, Ref)> create_gcs_client{
+Function create_gcs_client{
     "create_gcs_client(*, project: str | None = None, credentials: Any = None) -> Any\n"
     "Return a storage client with these credentials, or with those of the environment.",
     [](Ref project, Ref credentials) {
@@ -36,7 +36,7 @@ Object default_credentials() {
   return credentials;
 }
 
-Function<Object(Ref, Ref, bool)> create_impersonated_gcs_client{
+Function create_impersonated_gcs_client{
     "create_impersonated_gcs_client(*, service_account: str, project: str | None = None, "
     "readonly: bool) -> Any\n"
     "Return a storage client that acts as a service account for one hour.",
@@ -52,12 +52,12 @@ Function<Object(Ref, Ref, bool)> create_impersonated_gcs_client{
   return create_gcs_client(project, credentials);
 }};
 
-Function<Object()> data_bucket{
+Function data_bucket{
     "quillmere_data_bucket() -> str\n"
     "Return the name of the bucket that holds the package's data.",
     [] { return setting("QUILLMERE_DATA_BUCKET"_n).value_or(default_bucket.get()); }};
 
-Function<Object()> aggregation_bucket{
+Function aggregation_bucket{
     "quillmere_aggregation_bucket() -> str\n"
     "Return the name of the bucket that holds aggregations.",
     [] {
@@ -65,8 +65,7 @@ Function<Object()> aggregation_bucket{
   return bucket ? *bucket : data_bucket();
 }};
 
-Function<std::vector<Object>(Ref)> clean_uri_parts{
-    "_clean_uri_parts(parts: Iterable[Any]) -> list[str]", [](Ref parts) {
+Function clean_uri_parts{"_clean_uri_parts(parts: Iterable[Any]) -> list[str]", [](Ref parts) {
   std::vector<Object> clean;
   for (const Object& part : iterate(parts)) {
     const Object name = to_text(part).call("strip"_n, "/");
@@ -75,7 +74,7 @@ Function<std::vector<Object>(Ref)> clean_uri_parts{
   return clean;
 }};
 
-Function<Object(Ref)> data_uri{
+Function data_uri{
     "quillmere_data_uri(*parts: Any) -> str\n"
     "Return the URI of an object in the data bucket.",
     [](Ref parts) {

@@ -33,7 +33,7 @@ Object known(const char* what, Ref value, PyObject* kind, LookUp look_up) {
   }
 }
 
-Method<Object(Ref, Ref)> epoch_from_str{
+Method epoch_from_str{
     "EpochName.from_str(cls, value) -> EpochName\n"
     "Return the epoch with this value.",
     [](Ref type, Ref value) -> Object {
@@ -41,7 +41,7 @@ Method<Object(Ref, Ref)> epoch_from_str{
   return known("epoch", value, PyExc_ValueError, [&] { return type(to_text(value)); });
 }};
 
-Function<Object(Ref)> valid_epochs_for_category{
+Function valid_epochs_for_category{
     "valid_epochs_for_category(category: str) -> frozenset[EpochName]\n"
     "Return the epochs that a category of artifacts admits.",
     [](Ref category) {
@@ -59,23 +59,20 @@ Object aggregation_epochs(Test test) {
   return to_tuple(chosen);
 }
 
-Function<Object()> standard_aggregation_epochs{
-    "_standard_aggregation_epochs() -> tuple[EpochName, ...]",
-    [] { return aggregation_epochs([](Ref) { return true; }); }};
+Function standard_aggregation_epochs{"_standard_aggregation_epochs() -> tuple[EpochName, ...]",
+                                     [] { return aggregation_epochs([](Ref) { return true; }); }};
 
-Function<Object(Ref)> epoch_partition{"_epoch_partition(prefix: str) -> tuple[EpochName, ...]",
-                                      [](Ref prefix) {
+Function epoch_partition{"_epoch_partition(prefix: str) -> tuple[EpochName, ...]", [](Ref prefix) {
   const Object start = text(formatted(prefix), "_");
   return aggregation_epochs([&](Ref value) { return value.call("startswith"_n, start).truth(); });
 }};
 
-Function<Object(Ref)> normalize_process_role{"_normalize_process_role(role: str | None) -> str",
-                                             [](Ref role) {
+Function normalize_process_role{"_normalize_process_role(role: str | None) -> str", [](Ref role) {
   const Object name = role.truth() ? to_text(role) : Object{""_n};
   return name.call("strip"_n).call("lower"_n).call("replace"_n, "_", "-");
 }};
 
-Function<Object(Ref)> epochs_for_submission_type{
+Function epochs_for_submission_type{
     "epochs_for_submission_type(submission_type: str | None) -> tuple[EpochName, ...]\n"
     "Return the epochs that a signal or a strategy goes through.",
     [](Ref submission_type) {
@@ -96,7 +93,7 @@ Object epochs_named_by(Ref role) {
       [&](Ref value) { return epoch.equals(value.call("replace"_n, "_", "-")); });
 }
 
-Function<Object(Ref)> epochs_for_process_role{
+Function epochs_for_process_role{
     "epochs_for_process_role(role: str | None) -> tuple[EpochName, ...]\n"
     "Return the epochs that a process serves; without a role, all of the standard ones.",
     [](Ref given) {

@@ -6,8 +6,8 @@ using namespace host;
 
 namespace {
 
-Function<Object()> generated_catalog{
-    "_generated_function_catalog() -> dict[str, dict[str, Any]] | None", []() -> Object {
+Function generated_catalog{"_generated_function_catalog() -> dict[str, dict[str, Any]] | None",
+                           []() -> Object {
   const std::optional<Object> catalog = attempt({PyExc_ImportError}, [] {
     return import_from("quillmere._function_catalog", "FUNCTION_CATALOG");
   });
@@ -16,7 +16,7 @@ Function<Object()> generated_catalog{
   return usable ? *catalog : Object{None};
 }};
 
-Function<Object()> load_catalog{
+Function load_catalog{
     "load_function_catalog() -> dict[str, dict[str, Any]]\n"
     "Return the generated token-keyed function catalog.",
     [] {

@@ -19,7 +19,7 @@ Object part(Ref text, Py_ssize_t from, Py_ssize_t to) {
   return Object::take(PyUnicode_Substring(text.get(), from, to));
 }
 
-Function<bool(Ref)> six_hex_suffix{"_six_hex_suffix(value)", [](Ref value) {
+Function six_hex_suffix{"_six_hex_suffix(value)", [](Ref value) {
   if (!is_text(value) || PyUnicode_GET_LENGTH(value.get()) != 6) return false;
   const Object allowed = hex_characters;
   for (Py_ssize_t i = 0; i < 6; ++i)
@@ -27,7 +27,7 @@ Function<bool(Ref)> six_hex_suffix{"_six_hex_suffix(value)", [](Ref value) {
   return true;
 }};
 
-Function<bool(Ref)> is_runtime_transform_token{
+Function is_runtime_transform_token{
     "is_retired_runtime_transform_token_name(value)\n"
     "Return whether a value has the retired runtime-transform token shape.",
     [](Ref value) {
@@ -38,7 +38,7 @@ Function<bool(Ref)> is_runtime_transform_token{
          six_hex_suffix(PyList_GET_ITEM(parts.get(), count - 1));
 }};
 
-Function<bool(Ref)> is_public_token{
+Function is_public_token{
     "is_retired_public_function_token_name(value)\n"
     "Return whether a value has any retired public function-token shape.",
     [](Ref value) {
@@ -100,21 +100,21 @@ bool ends_with_parts(Ref module_path, Ref expected, bool whole) {
   return Object::take(PyTuple_GetSlice(parts.get(), count - length, count)).equals(expected);
 }
 
-Function<bool(Ref)> is_source_runtime_transform{
+Function is_source_runtime_transform{
     "is_retired_source_runtime_transform_module(module_path)\n"
     "Return whether a module path is the retired source-tree transform module.",
     [](Ref module_path) {
   return ends_with_parts(module_path, source_runtime_transform.get(), true);
 }};
 
-Function<bool(Ref)> is_runtime_transform_path{
+Function is_runtime_transform_path{
     "is_retired_runtime_transform_module_path(module_path)\n"
     "Return whether a module path ends at the retired runtime-transform module.",
     [](Ref module_path) {
   return ends_with_parts(module_path, runtime_transform_suffix.get(), false);
 }};
 
-Function<bool(Ref)> is_transform_package{
+Function is_transform_package{
     "is_retired_transform_package_module_path(module_path)\n"
     "Return whether a module path names the retired transform package.",
     [](Ref module_path) {

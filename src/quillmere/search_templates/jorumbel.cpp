@@ -18,7 +18,7 @@ const Global reactions{"_reactions"};
 const Constant<Py_ssize_t> max_extra_data_variants{"MAX_EXTRA_DATA_VARIANTS", 8};
 const Global redundant_repeat_guards{"_REDUNDANT_REPEAT_GUARDS"};
 
-Function<Object(Ref)> reaction_error_message{"_reaction_error_message(exc)", [](Ref exc) {
+Function reaction_error_message{"_reaction_error_message(exc)", [](Ref exc) {
   const Object message = to_text(exc);
   return message.truth() ? message : Ref{exc.type()}.attr("__name__"_n);
 }};
@@ -40,15 +40,15 @@ void append_copy(Objects& graphs, Ref graph) {
   graphs.push_back(graph_data::deep_copy(graph, deepcopy.get()));
 }
 
-Function<Objects(Ref)> additional_data_children{"_additional_data_children(step)", [](Ref step) {
+Function additional_data_children{"_additional_data_children(step)", [](Ref step) {
   Objects copies;
   for (const Object& child : listed_data_children(step)) append_copy(copies, child);
   return copies;
 }};
 
 // Counts are the host's integers: a plan may declare any number.
-Function<Object(Ref)> required_extra_data_child_count{"_required_extra_data_child_count(step)",
-                                                      [](Ref step) -> Object {
+Function required_extra_data_child_count{"_required_extra_data_child_count(step)",
+                                         [](Ref step) -> Object {
   const Object none = to_object(0);
   if (!is_map(step)) return none;
   const Object declared = step.item_or("data_child_count"_n, to_object(1));
@@ -59,8 +59,8 @@ Function<Object(Ref)> required_extra_data_child_count{"_required_extra_data_chil
   return missing.greater(none) ? missing : none;
 }};
 
-Function<Object(Ref)> plan_required_extra_data_child_count{
-    "_plan_required_extra_data_child_count(plan)", [](Ref plan) {
+Function plan_required_extra_data_child_count{"_plan_required_extra_data_child_count(plan)",
+                                              [](Ref plan) {
   Object most = to_object(0);
   if (!is_list_or_tuple(plan)) return most;
   for (const Object& step : iterate(plan))
@@ -69,7 +69,7 @@ Function<Object(Ref)> plan_required_extra_data_child_count{
 }};
 
 // Every step that lacks data children takes them from the start of the same graphs.
-Function<Object(Ref, Ref)> plan_with_additional_data_children{
+Function plan_with_additional_data_children{
     "_plan_with_additional_data_children(plan, extra_children)", [](Ref plan, Ref extra_children) {
   Objects steps;
   for (const Object& step : iterate(plan)) {
@@ -91,7 +91,7 @@ Function<Object(Ref, Ref)> plan_with_additional_data_children{
 
 // --- variants of a plan -------------------------------------------------------------------
 
-Function<Objects(Ref, Ref, Ref)> unique_extra_data_graphs{
+Function unique_extra_data_graphs{
     "_unique_extra_data_graphs(result, extra_data_graphs, structural_key)",
     [](Ref result, Ref extra_data_graphs, Ref structural_key) {
   const Object source_key = structural_key(result.item_or("graph"_n, None));
@@ -106,7 +106,7 @@ Function<Objects(Ref, Ref, Ref)> unique_extra_data_graphs{
   return unique;
 }};
 
-Function<Objects(Ref, Ref, Ref, Ref)> plan_extra_data_variants{
+Function plan_extra_data_variants{
     "_plan_extra_data_variants(plan, result, extra_data_graphs, structural_key)",
     [](Ref plan, Ref result, Ref extra_data_graphs, Ref structural_key) {
   Objects variants;
@@ -124,13 +124,13 @@ Function<Objects(Ref, Ref, Ref, Ref)> plan_extra_data_variants{
 
 // --- repeats ------------------------------------------------------------------------------
 
-Function<Object(Ref)> first_plan_step{"_first_plan_step(plan)", [](Ref plan) -> Object {
+Function first_plan_step{"_first_plan_step(plan)", [](Ref plan) -> Object {
   if (!is_list_or_tuple(plan) || plan.size() == 0) return None;
   const Object step = plan.item(0);
   return is_map(step) ? step : None;
 }};
 
-Function<bool(Ref, Ref)> has_failure{"_has_failure(result, names)", [](Ref result, Ref names) {
+Function has_failure{"_has_failure(result, names)", [](Ref result, Ref names) {
   if (!is_map(result)) return false;
   const Object failures = result.item_or("failures"_n, None);
   if (!is_map(failures)) return false;
@@ -151,8 +151,8 @@ Object guarded_kind(Ref result) {
 
 // Whether a plan begins like the one that made this result, which still fails what such a step
 // is for.
-Function<bool(Ref, Ref)> is_redundant_reaction_repeat{"_is_redundant_reaction_repeat(result, plan)",
-                                                      [](Ref result, Ref plan) {
+Function is_redundant_reaction_repeat{"_is_redundant_reaction_repeat(result, plan)",
+                                      [](Ref result, Ref plan) {
   const Object next = first_plan_step(plan);
   const Object prior = first_plan_step(result.item_or("reaction_plan"_n, None));
   if (next.is_none() || prior.is_none()) return false;
@@ -165,14 +165,14 @@ Function<bool(Ref, Ref)> is_redundant_reaction_repeat{"_is_redundant_reaction_re
 
 // --- improvements -------------------------------------------------------------------------
 
-Function<Object(Ref)> plan_signature{"_plan_signature(plan)", [](Ref plan) {
+Function plan_signature{"_plan_signature(plan)", [](Ref plan) {
   const Object step = first_plan_step(plan);
   if (step.is_none()) return make_tuple("", "", "");
   return make_tuple({step.item_or("kind"_n, None), step.item_or("function_family"_n, None),
                      step.item_or("function_subfamily"_n, None)});
 }};
 
-Function<Object(Ref)> prioritize_diverse_reaction_improvements{
+Function prioritize_diverse_reaction_improvements{
     "_prioritize_diverse_reaction_improvements(improvements)", [](Ref improvements) {
   const Object signatures = make_set();
   Objects first;

@@ -43,7 +43,7 @@ Object extended(Ref start, const Path& indexes) {
 
 // --- finding nodes ------------------------------------------------------------------------
 
-Function<Objects(Ref)> walk_rotation_nodes{"_walk_rotation_nodes(graph)", [](Ref graph) {
+Function walk_rotation_nodes{"_walk_rotation_nodes(graph)", [](Ref graph) {
   Objects nodes;
   walk(graph, [&](Ref map, const Path&) {
     if (is_rotation(map)) nodes.push_back(map);
@@ -51,8 +51,7 @@ Function<Objects(Ref)> walk_rotation_nodes{"_walk_rotation_nodes(graph)", [](Ref
   return nodes;
 }};
 
-Function<Objects(Ref, Ref)> walk_rotation_paths{"_walk_rotation_paths(graph, path=())",
-                                                [](Ref graph, Ref path) {
+Function walk_rotation_paths{"_walk_rotation_paths(graph, path=())", [](Ref graph, Ref path) {
   Objects paths;
   walk(graph, [&](Ref map, const Path& steps) {
     if (is_rotation(map)) paths.push_back(extended(path, steps));
@@ -63,8 +62,8 @@ Function<Objects(Ref, Ref)> walk_rotation_paths{"_walk_rotation_paths(graph, pat
 Function<bool(Ref)> is_data_graph_child{"_is_data_graph_child(child)", graph_data::is_data_child};
 
 // A target is a pair: the path of a rotation node, and the indexes of its data children.
-Function<Objects(Ref, Ref)> walk_data_child_targets{
-    "_walk_rotation_data_child_targets(graph, path=())", [](Ref graph, Ref path) {
+Function walk_data_child_targets{"_walk_rotation_data_child_targets(graph, path=())",
+                                 [](Ref graph, Ref path) {
   Objects targets;
   walk(graph, [&](Ref map, const Path& steps) {
     if (!is_rotation(map)) return;
@@ -77,8 +76,8 @@ Function<Objects(Ref, Ref)> walk_data_child_targets{
 
 // --- changing a copy ----------------------------------------------------------------------
 
-Function<Object(Ref, Ref, Ref)> replace_at_path{"_replace_at_path(graph, path, replacement)",
-                                                [](Ref graph, Ref path, Ref replacement) -> Object {
+Function replace_at_path{"_replace_at_path(graph, path, replacement)",
+                         [](Ref graph, Ref path, Ref replacement) -> Object {
   const Objects steps = from_object<Objects>(path);
   if (steps.empty()) return replacement;
   Object parent = graph;
@@ -92,9 +91,8 @@ Function<Object(Ref, Ref, Ref)> replace_at_path{"_replace_at_path(graph, path, r
 
 // First a node is drawn, then one of its children: a child among few is drawn more often. None
 // when no rotation node has a data child.
-Function<Object(Ref, Ref, Ref)> replace_random_data_child{
-    "_replace_random_data_child(graph, replacement, rng=None)",
-    [](Ref graph, Ref replacement, Ref rng) -> Object {
+Function replace_random_data_child{"_replace_random_data_child(graph, replacement, rng=None)",
+                                   [](Ref graph, Ref replacement, Ref rng) -> Object {
   const Objects targets = walk_data_child_targets(graph, make_tuple());
   if (targets.empty()) return None;
   const Ref target = draw_from(targets, rng);
@@ -105,17 +103,15 @@ Function<Object(Ref, Ref, Ref)> replace_random_data_child{
   return replace_at_path(graph, slot, replacement);
 }};
 
-Function<Object(Ref, Ref)> validate{"_validate(graph, validator)",
-                                    [](Ref graph, Ref validator) -> Object {
+Function validate{"_validate(graph, validator)", [](Ref graph, Ref validator) -> Object {
   if (!validator.is_none()) validator(graph);
   return graph;
 }};
 
 // --- operators ----------------------------------------------------------------------------
 
-Function<Object(Ref, Ref, Ref, Ref)> crossover{
-    "crossover(parent_a, parent_b, rng=None, validator=None)",
-    [](Ref parent_a, Ref parent_b, Ref rng, Ref validator) {
+Function crossover{"crossover(parent_a, parent_b, rng=None, validator=None)",
+                   [](Ref parent_a, Ref parent_b, Ref rng, Ref validator) {
   const Object left = copy_of(parent_a);
   const Object right = copy_of(parent_b);
   if (!is_map(left) || !is_map(right))
@@ -129,9 +125,8 @@ bool is_named_rotation(Ref node) {
   return is_map(node) && is_rotation(node) && node.item_or("node"_n, None).truth();
 }
 
-Function<Object(Ref, Ref, Ref, Ref)> point_mutation{
-    "point_mutation(graph, replacements, rng=None, validator=None)",
-    [](Ref graph, Ref replacements, Ref rng, Ref validator) {
+Function point_mutation{"point_mutation(graph, replacements, rng=None, validator=None)",
+                        [](Ref graph, Ref replacements, Ref rng, Ref validator) {
   const Object base = copy_of(graph);
   if (!replacements.truth()) return validate(base, validator);
   const Object replacement = copy_of(draw_item(replacements, rng));
@@ -141,9 +136,8 @@ Function<Object(Ref, Ref, Ref, Ref)> point_mutation{
   return validate(replace_at_path(base, draw_from(rotations, rng), replacement), validator);
 }};
 
-Function<Object(Ref, Ref, Ref, Ref)> subtree_mutation{
-    "subtree_mutation(graph, replacements, rng=None, validator=None)",
-    [](Ref graph, Ref replacements, Ref rng, Ref validator) {
+Function subtree_mutation{"subtree_mutation(graph, replacements, rng=None, validator=None)",
+                          [](Ref graph, Ref replacements, Ref rng, Ref validator) {
   const Object base = copy_of(graph);
   if (!replacements.truth()) return validate(base, validator);
   const Object replacement = copy_of(draw_item(replacements, rng));
@@ -152,8 +146,8 @@ Function<Object(Ref, Ref, Ref, Ref)> subtree_mutation{
   return validate(child.is_none() ? replacement : child, validator);
 }};
 
-Function<Object(Ref, Ref, Ref)> hoist_mutation{"hoist_mutation(graph, rng=None, validator=None)",
-                                               [](Ref graph, Ref rng, Ref validator) {
+Function hoist_mutation{"hoist_mutation(graph, rng=None, validator=None)",
+                        [](Ref graph, Ref rng, Ref validator) {
   Objects rotations = walk_rotation_nodes(graph);
   std::erase_if(rotations, [&](const Object& node) { return node.is(graph); });
   return validate(copy_of(rotations.empty() ? graph : draw_from(rotations, rng)), validator);

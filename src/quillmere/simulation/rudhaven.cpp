@@ -40,7 +40,7 @@ Function<bool(Ref)> has_non_finite_number{"_has_non_finite_number(value)", [](Re
   return any_inside(value, [](Ref item) { return has_non_finite_number(item); });
 }};
 
-Function<double(Ref)> coerce_value{"_coerce_rudhaven_value(value)", [](Ref value) {
+Function coerce_value{"_coerce_rudhaven_value(value)", [](Ref value) {
   const auto refusal = [] {
     return Ref{PyExc_ValueError}("is_pnl_mi must be a scalar number or Infinity");
   };

@@ -45,8 +45,7 @@ std::optional<bool> usefulness(Ref status) {
   return std::nullopt;
 }
 
-Function<Object(Ref)> paid_amount{"_payment_usdc(payment: Any) -> float | None",
-                                  [](Ref payment) -> Object {
+Function paid_amount{"_payment_usdc(payment: Any) -> float | None", [](Ref payment) -> Object {
   if (!PyDict_Check(payment.get())) return None;
   const Object amount = payment.item_or("usdc"_n, None);
   if (!PyLong_Check(amount.get()) && !PyFloat_Check(amount.get())) return None;
@@ -65,8 +64,8 @@ Object identity_or_none(Ref resolve, Ref data_dir) {
   return identity;
 }
 
-Function<Object(Ref)> tracker_for_data_dir{"_tracker_for_data_dir(data_dir: str | None) -> Any",
-                                           [](Ref data_dir) -> Object {
+Function tracker_for_data_dir{"_tracker_for_data_dir(data_dir: str | None) -> Any",
+                              [](Ref data_dir) -> Object {
   if (!data_dir.truth()) return None;
   if (!bound("os"_n).attr("path"_n).call("isdir"_n, data_dir).truth()) return None;
   const Object resolve =
@@ -87,24 +86,22 @@ bool is_updated(Ref status, bool required, Update update) {
   return updated;
 }
 
-Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref,
-                Ref, Ref, Ref)>
-    notify_submission_status{
-        "notify_submission_status(submission_id: str, status: str, *, store: Any = None, "
-        "tracker: Any = None, data_dir: str | None = None, payment_usdc: float | None = None, "
-        "useful_flag: bool | None = None, is_stats_json: str | None = None, "
-        "payment_json: str | None = None, payment: Any = None, "
-        "rejection_reason: str | None = None, signal_pool_name: str | None = None, "
-        "agent_is_correlation: float | None = None, is_correlation: float | None = None, "
-        "is_pnl_mi: float | None = None, agent_is_pnl_mi: float | None = None, "
-        "failure_reason: str | None = None, failure_detail: str | None = None, "
-        "require_store: bool = False, require_tracker: bool = False) -> dict[str, bool]\n"
-        "Record a polled submission status in the search tracker; return what was updated.",
-        [](Ref submission_id, Ref status, Ref store, Ref given_tracker, Ref data_dir,
-           Ref payment_usdc, Ref useful_flag, Ref is_stats_json, Ref payment_json, Ref payment,
-           Ref rejection_reason, Ref signal_pool_name, Ref agent_is_correlation, Ref is_correlation,
-           Ref is_pnl_mi, Ref agent_is_pnl_mi, Ref failure_reason, Ref failure_detail,
-           Ref require_store, Ref require_tracker) {
+Function notify_submission_status{
+    "notify_submission_status(submission_id: str, status: str, *, store: Any = None, "
+    "tracker: Any = None, data_dir: str | None = None, payment_usdc: float | None = None, "
+    "useful_flag: bool | None = None, is_stats_json: str | None = None, "
+    "payment_json: str | None = None, payment: Any = None, "
+    "rejection_reason: str | None = None, signal_pool_name: str | None = None, "
+    "agent_is_correlation: float | None = None, is_correlation: float | None = None, "
+    "is_pnl_mi: float | None = None, agent_is_pnl_mi: float | None = None, "
+    "failure_reason: str | None = None, failure_detail: str | None = None, "
+    "require_store: bool = False, require_tracker: bool = False) -> dict[str, bool]\n"
+    "Record a polled submission status in the search tracker; return what was updated.",
+    [](Ref submission_id, Ref status, Ref store, Ref given_tracker, Ref data_dir, Ref payment_usdc,
+       Ref useful_flag, Ref is_stats_json, Ref payment_json, Ref payment, Ref rejection_reason,
+       Ref signal_pool_name, Ref agent_is_correlation, Ref is_correlation, Ref is_pnl_mi,
+       Ref agent_is_pnl_mi, Ref failure_reason, Ref failure_detail, Ref require_store,
+       Ref require_tracker) {
   check_status(status);
   const Object paid = payment_usdc.is_none() ? paid_amount(payment) : Object{payment_usdc};
   const Object useful = useful_flag.is_none() ? to_object(usefulness(status)) : Object{useful_flag};

@@ -22,7 +22,7 @@ struct Command {
   }
 };
 
-Function<Object(Ref, Ref)> render_fenwarrow{
+Function render_fenwarrow{
     "render_fenwarrow(command, payload)\n"
     "Return the lines that show the result of a command.",
     [](Ref words, Ref payload) {

@@ -24,7 +24,7 @@ void require_keys(Ref document, const char* name, Key&&... keys) {
 
 bool is_selectable(Ref contract) { return contract.attr("selectable"_n).truth(); }
 
-Function<Object(Ref)> parse_requirement{
+Function parse_requirement{
     "parse_authored_requirement(payload: Mapping[str, Any]) -> AuthoredArtifactRequirement\n"
     "Decode one requirement document.",
     [](Ref payload) {
@@ -45,7 +45,7 @@ Function<Object(Ref)> parse_requirement{
                           "reference"_k = contract.call("parse_authored_reference"_n, reference));
 }};
 
-Function<Object(Ref)> serialize_requirement{
+Function serialize_requirement{
     "serialize_authored_requirement(requirement: AuthoredArtifactRequirement) -> dict[str, Any]\n"
     "Encode one requirement as its document.",
     [](Ref requirement) {
@@ -60,7 +60,7 @@ Function<Object(Ref)> serialize_requirement{
                     "reference"_k = contract.call("serialize_authored_reference"_n, reference)});
 }};
 
-Function<Object(Ref)> parse_envelope{
+Function parse_envelope{
     "parse_authored_requirement_envelope(payload: Mapping[str, Any])"
     " -> AuthoredArtifactRequirementEnvelope\n"
     "Decode an envelope document with all its requirements.",
@@ -81,7 +81,7 @@ Function<Object(Ref)> parse_envelope{
                        "requirements"_k = to_tuple(to_object(requirements)));
 }};
 
-Function<Object(Ref)> serialize_envelope{
+Function serialize_envelope{
     "serialize_authored_requirement_envelope(envelope: AuthoredArtifactRequirementEnvelope)"
     " -> dict[str, Any]\n"
     "Encode an envelope with all its requirements as its document.",

@@ -58,19 +58,19 @@ Object make_alias_entries() {
                      alias("filtration", "correctness", "reference_equivalence")});
 }
 
-Function<Object(Ref)> get_entries{
+Function get_entries{
     "get_ophalune_entries(function_type: str) -> tuple[CheckEntry, ...]\n"
     "Return ordered active check entries for ``function_type``.",
     [](Ref function_type) {
   return active_entries.get().call("get"_n, function_type, make_tuple());
 }};
 
-Function<Object(Ref)> get_key_map{
+Function get_key_map{
     "get_check_key_map(function_type: str) -> dict[int, str]\n"
     "Return ``check_number -> canonical_name`` for ``function_type``.",
     [](Ref function_type) { return Ref{&PyDict_Type}(get_entries(function_type)); }};
 
-Function<Object(Ref)> get_names{
+Function get_names{
     "get_check_names(function_type: str) -> tuple[str, ...]\n"
     "Return ordered active canonical check names for ``function_type``.",
     [](Ref function_type) {
@@ -80,7 +80,7 @@ Function<Object(Ref)> get_names{
   return to_tuple(to_object(names));
 }};
 
-Function<Object()> get_alias_map{
+Function get_alias_map{
     "get_historical_check_alias_map() -> dict[tuple[str, str], str]\n"
     "Return read-only historical aliases mapped to active canonical names.",
     [] { return Ref{&PyDict_Type}(alias_entries); }};
@@ -92,13 +92,13 @@ Object verdict(bool passed, Ref evidence) {
   return check_result("status"_k = passed ? "pass" : "fail", "evidence"_k = evidence);
 }
 
-Function<Object(Ref)> determinism_check{"_determinism_check(**outputs)", [](Ref outputs) {
+Function determinism_check{"_determinism_check(**outputs)", [](Ref outputs) {
   const Object first = outputs.call("get"_n, "first_output");
   const bool match = first.equals(outputs.call("get"_n, "second_output"));
   return verdict(match, make_dict("outputs_match"_k = match));
 }};
 
-Function<Object(Ref)> parallel_safety_check{"_parallel_safety_check(**outputs)", [](Ref outputs) {
+Function parallel_safety_check{"_parallel_safety_check(**outputs)", [](Ref outputs) {
   const Object given = outputs.call("get"_n, "thread_results");
   const Object results = given.truth() ? to_list(given) : make_list();
   const Py_ssize_t count = PyList_GET_SIZE(results.get());
@@ -110,7 +110,7 @@ Function<Object(Ref)> parallel_safety_check{"_parallel_safety_check(**outputs)",
   return verdict(match, make_dict("results_match"_k = match, "thread_count"_k = count));
 }};
 
-Function<Object()> get_body_map{
+Function get_body_map{
     "get_shared_check_body_map() -> dict[tuple[str, str], Any]\n"
     "Return the check bodies dispatched by the filtration harness.",
     [] {

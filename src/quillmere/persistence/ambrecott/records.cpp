@@ -19,37 +19,36 @@ Object look_up(Ref snapshot, Ref table, Ref key, const char* refusal) {
   }
 }
 
-Method<Object(Ref)> latest_manifest_version{
-    "TrustSnapshot.latest_manifest_version(self) -> int",
-    [](Ref self) { return self.attr("checkpoint"_n).attr("manifest_version"_n); }};
+Method latest_manifest_version{"TrustSnapshot.latest_manifest_version(self) -> int", [](Ref self) {
+  return self.attr("checkpoint"_n).attr("manifest_version"_n);
+}};
 
-Method<Object(Ref, Ref, Ref)> key_at{
-    "TrustSnapshot.key_at(self, manifest_version: int, key_id: str) -> TrustKey",
-    [](Ref self, Ref manifest_version, Ref key_id) {
+Method key_at{"TrustSnapshot.key_at(self, manifest_version: int, key_id: str) -> TrustKey",
+              [](Ref self, Ref manifest_version, Ref key_id) {
   return look_up(self, "keys_by_version"_n, make_tuple(manifest_version, key_id),
                  "receipt signing key is unknown in the claimed manifest");
 }};
 
-Method<Object(Ref, Ref)> latest_key{"TrustSnapshot.latest_key(self, key_id: str) -> TrustKey",
-                                    [](Ref self, Ref key_id) {
+Method latest_key{"TrustSnapshot.latest_key(self, key_id: str) -> TrustKey",
+                  [](Ref self, Ref key_id) {
   return look_up(self, "latest_keys"_n, key_id, "receipt signing key is absent from current trust");
 }};
 
-Method<Object(Ref, Ref)> revocation_transition{
-    "TrustSnapshot.revocation_transition(self, key_id: str) -> TrustKey", [](Ref self, Ref key_id) {
+Method revocation_transition{"TrustSnapshot.revocation_transition(self, key_id: str) -> TrustKey",
+                             [](Ref self, Ref key_id) {
   return look_up(self, "revocation_transitions"_n, key_id,
                  "receipt key has no immutable revocation transition");
 }};
 
 // The same four as an interface: they do nothing.
-Method<void(Ref)> ask_latest_manifest_version{
-    "ReceiptTrustResolver.latest_manifest_version(self) -> int", [](Ref) {}};
-Method<void(Ref, Ref, Ref)> ask_key_at{
+Method ask_latest_manifest_version{"ReceiptTrustResolver.latest_manifest_version(self) -> int",
+                                   [](Ref) {}};
+Method ask_key_at{
     "ReceiptTrustResolver.key_at(self, manifest_version: int, key_id: str) -> TrustKey",
     [](Ref, Ref, Ref) {}};
-Method<void(Ref, Ref)> ask_latest_key{
-    "ReceiptTrustResolver.latest_key(self, key_id: str) -> TrustKey", [](Ref, Ref) {}};
-Method<void(Ref, Ref)> ask_revocation_transition{
+Method ask_latest_key{"ReceiptTrustResolver.latest_key(self, key_id: str) -> TrustKey",
+                      [](Ref, Ref) {}};
+Method ask_revocation_transition{
     "ReceiptTrustResolver.revocation_transition(self, key_id: str) -> TrustKey", [](Ref, Ref) {}};
 
 }  // namespace

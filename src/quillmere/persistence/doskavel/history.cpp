@@ -10,8 +10,7 @@ namespace {
 long long keys_made = 0;
 
 // Rows come in the order of their column: of numbers, or of texts in the database's own way.
-Method<Object(Ref, Ref)> is_before{"_SourceKey.__lt__(self, other)",
-                                   [](Ref self, Ref other) -> Object {
+Method is_before{"_SourceKey.__lt__(self, other)", [](Ref self, Ref other) -> Object {
   const Object number = other.attr_or("_number"_n, None);
   if (number.is_none()) return Ref{Py_NotImplemented};
   return to_object(!self.equals(other) && self.attr("_number"_n).less(number));

@@ -10,7 +10,7 @@ using namespace doskavel;
 
 namespace {
 
-Function<Object(Ref, Ref, Ref)> build_default_runners{
+Function build_default_runners{
     "build_default_contributor_backfill_runners(*, repository: object, "
     "consent_gate: ContributorEventConsentGate, batch_size: int = 128) "
     "-> tuple[ContributorEventBackfillRunner, ...]",

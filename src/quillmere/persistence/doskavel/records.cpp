@@ -17,8 +17,7 @@ void check_event(Ref record, Ref event) {
     raise(PyExc_ValueError, "prepared backfill event must preserve occurred_at_utc");
 }
 
-Method<void(Ref)> check_record{"ContributorBackfillRecord.__post_init__(self) -> None",
-                               [](Ref self) {
+Method check_record{"ContributorBackfillRecord.__post_init__(self) -> None", [](Ref self) {
   for (const Ref name : {"source_sort_key"_n, "source_record_id"_n})
     if (!self.attr(name).truth()) raise(PyExc_ValueError, name, " must not be empty");
   if (!is_callable(self.attr("source_mutation"_n)))

@@ -8,7 +8,7 @@
 namespace doskavel {
 namespace {
 
-Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> init_runner{
+Method init_runner{
     "ContributorEventBackfillRunner.__init__(self, *, repository: object, source_family: str, "
     "consent_gate: ContributorEventConsentGate, "
     "load_records: Callable[[str | None, int], Sequence[ContributorBackfillRecord]], "
@@ -66,8 +66,8 @@ Object read_checkpoint(Ref self, Ref cursor, Ref dialect, std::string_view lock 
   return make_dict("last_source_sort_key"_k = last_key, "completed"_k = completed.truth());
 }
 
-Method<Object(Ref)> checkpoint{"ContributorEventBackfillRunner._checkpoint(self) -> dict[str, Any]",
-                               [](Ref self) {
+Method checkpoint{"ContributorEventBackfillRunner._checkpoint(self) -> dict[str, Any]",
+                  [](Ref self) {
   const Object read = make_closure("read(cursor: Any, dialect: str) -> dict[str, Any]", self,
                                    [](Ref self, Ref cursor, Ref dialect) {
     const Object stored = read_checkpoint(self, cursor, dialect);
@@ -91,7 +91,7 @@ void insert_checkpoint(Ref self, Ref cursor, Ref dialect, Ref last_key, Ref comp
                   consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()}));
 }
 
-Method<void(Ref, Ref, Ref, Ref, Ref)> upsert_checkpoint{
+Method upsert_checkpoint{
     "ContributorEventBackfillRunner._upsert_checkpoint(self, cursor: Any, *, dialect: str, "
     "last_key: str | None, completed: bool) -> None",
     [](Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed) {
@@ -135,7 +135,7 @@ void require_turn(Ref self, Ref reached, Ref cursor, Ref dialect) {
     raise_object(bound("_Overtaken"_n)());
 }
 
-Method<void(Ref, Ref, Ref)> record_skip{
+Method record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
     [](Ref self, Ref record, Ref reason) {
@@ -156,7 +156,7 @@ Method<void(Ref, Ref, Ref)> record_skip{
   self.attr("repository"_n).call("_run_contributor_transaction"_n, skip);
 }};
 
-Method<void(Ref, Ref)> mark_complete{
+Method mark_complete{
     "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
     [](Ref self, Ref last_key) {
   const Object complete = make_closure(
@@ -173,7 +173,7 @@ Method<void(Ref, Ref)> mark_complete{
 
 // The mutation runs on the writer's thread, where nothing of the repository but its dialect may be
 // used.
-Method<void(Ref, Ref)> capture_and_checkpoint{
+Method capture_and_checkpoint{
     "ContributorEventBackfillRunner._capture_and_checkpoint(self, "
     "record: ContributorBackfillRecord) -> None",
     [](Ref self, Ref record) {
@@ -207,9 +207,8 @@ void require_ascending_records(Ref records) {
   }
 }
 
-Method<Object(Ref)> run_batch{
-    "ContributorEventBackfillRunner.run_batch(self) -> ContributorBackfillBatchResult",
-    [](Ref self) {
+Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorBackfillBatchResult",
+                 [](Ref self) {
   const Object checkpoint = self.call("_checkpoint"_n);
   Object last_key = checkpoint.item("last_source_sort_key"_n);
   if (checkpoint.item("completed"_n).truth()) return batch_result(0, 0, true, last_key);

@@ -3,7 +3,7 @@
 namespace doskavel {
 namespace {
 
-Method<void(Ref, Ref, Ref)> init_worker{
+Method init_worker{
     "ContributorEventBackfillWorker.__init__(self, "
     "runners: Sequence[ContributorEventBackfillRunner], *, interval_seconds: float = 0.05) -> None",
     [](Ref self, Ref runners, Ref interval_seconds) {
@@ -52,7 +52,7 @@ void run_passes(Ref self) {
   }
 }
 
-Method<void(Ref)> run{"ContributorEventBackfillWorker._run(self) -> None", [](Ref self) {
+Method run{"ContributorEventBackfillWorker._run(self) -> None", [](Ref self) {
   try {
     run_passes(self);
   } catch (const Error&) {
@@ -64,7 +64,7 @@ Method<void(Ref)> run{"ContributorEventBackfillWorker._run(self) -> None", [](Re
 
 // --- its owner ----------------------------------------------------------------------------
 
-Method<void(Ref)> start{"ContributorEventBackfillWorker.start(self) -> None", [](Ref self) {
+Method start{"ContributorEventBackfillWorker.start(self) -> None", [](Ref self) {
   if (!self.attr("_thread"_n).is_none()) return;
   const Object thread =
       bound("threading"_n)
@@ -74,9 +74,8 @@ Method<void(Ref)> start{"ContributorEventBackfillWorker.start(self) -> None", []
   thread.call("start"_n);
 }};
 
-Method<void(Ref, Ref)> stop{
-    "ContributorEventBackfillWorker.stop(self, *, drain_timeout: float = 5.0) -> None",
-    [](Ref self, Ref drain_timeout) {
+Method stop{"ContributorEventBackfillWorker.stop(self, *, drain_timeout: float = 5.0) -> None",
+            [](Ref self, Ref drain_timeout) {
   {
     const Uninterrupted setting;  // broken off, it would leave the event locked
     self.attr("_stop"_n).call("set"_n);
@@ -94,11 +93,10 @@ Method<void(Ref, Ref)> stop{
   self.call("check_health"_n, "allow_stopped"_k = true);
 }};
 
-Method<Object(Ref)> shutdown_complete{
-    "ContributorEventBackfillWorker.shutdown_complete(self) -> bool",
-    [](Ref self) { return self.attr("_shutdown_complete"_n); }};
+Method shutdown_complete{"ContributorEventBackfillWorker.shutdown_complete(self) -> bool",
+                         [](Ref self) { return self.attr("_shutdown_complete"_n); }};
 
-Method<void(Ref, Ref)> check_health{
+Method check_health{
     "ContributorEventBackfillWorker.check_health(self, *, allow_stopped: bool = False) -> None",
     [](Ref self, Ref allow_stopped) {
   const Object error = self.attr("_fatal_error"_n);

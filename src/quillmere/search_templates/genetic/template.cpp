@@ -59,7 +59,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> templat
   store(self, "_frozen"_n, true);
 }};
 
-Method<void(Ref, Ref, Ref)> template_setattr{
+Method template_setattr{
     "_GeneticTemplate.__setattr__(self, name, value)",
     [](Ref self, Ref name, Ref value) { set_unless_frozen(self, name, value, "genetic"); }};
 
@@ -97,14 +97,14 @@ Method<Object(Ref)> template_properties[] = {
 Method<Object(Ref)> template_rng_for_batch{"_GeneticTemplate._rng_for_batch(self)",
                                            rng_at_stored_state};
 
-Method<void(Ref, Ref)> template_store_rng_state{"_GeneticTemplate._store_rng_state(self, rng)",
-                                                [](Ref self, Ref rng) {
+Method template_store_rng_state{"_GeneticTemplate._store_rng_state(self, rng)",
+                                [](Ref self, Ref rng) {
   if (!rng.is_none()) store(self, "_rng_state"_n, rng.call("getstate"_n));
 }};
 
-Method<Object(Ref, Ref)> template_call{
-    "_GeneticTemplate.__call__(self, ctx)",
-    [](Ref self, Ref context) { return bound("_run_genetic_search"_n)(context, self); }};
+Method template_call{"_GeneticTemplate.__call__(self, ctx)", [](Ref self, Ref context) {
+  return bound("_run_genetic_search"_n)(context, self);
+}};
 
 // What the module holds under this name now.
 template <Literal Name>
@@ -136,16 +136,15 @@ Method<Object(Ref)> default_properties[] = {
 
 Object search_by_default(Ref context) { return bound("with_config"_n)()(context); }
 
-Method<Object(Ref, Ref)> default_call{"_DefaultGeneticTemplate.__call__(self, ctx)",
-                                      [](Ref, Ref context) { return search_by_default(context); }};
+Method default_call{"_DefaultGeneticTemplate.__call__(self, ctx)",
+                    [](Ref, Ref context) { return search_by_default(context); }};
 
-Method<Object(Ref, Ref, Ref)> module_call{"_CallableGeneticModule.__call__(self, *args, **kwargs)",
-                                          [](Ref, Ref arguments, Ref keywords) {
+Method module_call{"_CallableGeneticModule.__call__(self, *args, **kwargs)",
+                   [](Ref, Ref arguments, Ref keywords) {
   return default_template.get().apply(arguments, keywords);
 }};
 
-Method<Object(Ref, Ref)> module_getattr{"_CallableGeneticModule.__getattr__(self, name)",
-                                        [](Ref, Ref name) {
+Method module_getattr{"_CallableGeneticModule.__getattr__(self, name)", [](Ref, Ref name) {
   const Object found = default_template.get().find_attr(name);
   if (!found) raise_from(None, Ref{PyExc_AttributeError}(name));
   return found;

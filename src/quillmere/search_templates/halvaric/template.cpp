@@ -47,7 +47,7 @@ Object run(Ref context, Template&&... settings) {
   return bound("_halvaric_graphs"_n)(context);
 }
 
-Method<void(Ref, Ref, Ref)> template_init{
+Method template_init{
     "_HalvaricTemplate.__init__(self, *, batch_size=_search_settings.DEFAULT_BATCH_SIZE, "
     "process_timeout_seconds=_search_settings.DEFAULT_PROCESS_TIMEOUT_SECONDS)",
     [](Ref self, Ref batch_size, Ref timeout) {
@@ -57,19 +57,18 @@ Method<void(Ref, Ref, Ref)> template_init{
   store(self, "_frozen"_n, true);
 }};
 
-Method<void(Ref, Ref, Ref)> template_setattr{
+Method template_setattr{
     "_HalvaricTemplate.__setattr__(self, name, value)",
     [](Ref self, Ref name, Ref value) { set_unless_frozen(self, name, value, "halvaric"); }};
 
-Method<Object(Ref)> template_batch_size{"_HalvaricTemplate.batch_size(self)",
-                                        [](Ref self) { return self.attr("_batch_size"_n); }};
+Method template_batch_size{"_HalvaricTemplate.batch_size(self)",
+                           [](Ref self) { return self.attr("_batch_size"_n); }};
 
-Method<Object(Ref)> template_timeout{
-    "_HalvaricTemplate.process_timeout_seconds(self)",
-    [](Ref self) { return self.attr("_process_timeout_seconds"_n); }};
+Method template_timeout{"_HalvaricTemplate.process_timeout_seconds(self)",
+                        [](Ref self) { return self.attr("_process_timeout_seconds"_n); }};
 
-Method<Object(Ref, Ref)> template_call{"_HalvaricTemplate.__call__(self, ctx)",
-                                       [](Ref self, Ref context) { return run(context, self); }};
+Method template_call{"_HalvaricTemplate.__call__(self, ctx)",
+                     [](Ref self, Ref context) { return run(context, self); }};
 
 }  // namespace
 

@@ -15,11 +15,10 @@ std::uint64_t big_endian(const char* bytes, int count) {
   return number;
 }
 
-Method<Object(Ref, Ref)> put_nowait{
-    "_AnswerQueue.put_nowait(self, message)",
-    [](Ref self, Ref message) { return self.call("put"_n, message); }};
+Method put_nowait{"_AnswerQueue.put_nowait(self, message)",
+                  [](Ref self, Ref message) { return self.call("put"_n, message); }};
 
-Method<void(Ref)> join_thread{"_AnswerQueue.join_thread(self)", [](Ref) {}};
+Method join_thread{"_AnswerQueue.join_thread(self)", [](Ref) {}};
 
 }  // namespace
 

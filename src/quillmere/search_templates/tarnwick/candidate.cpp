@@ -18,7 +18,7 @@ Function<Object()> fork_context{"_fork_context()", [] {
 }};
 
 Object make_child_candidate_class() {
-  static Method<void(Ref, Ref, Ref, Ref)> init{
+  static Method init{
       "_ChildCandidateEvaluation.__init__(self, candidate_index: int, graph: Any, "
       "metadata: dict[str, Any]) -> None",
       [](Ref self, Ref candidate_index, Ref graph, Ref metadata) {

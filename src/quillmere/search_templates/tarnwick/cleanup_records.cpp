@@ -26,7 +26,7 @@ Record process_cleanup_authority_record{
     {.eq = false}};
 
 Object make_process_cleanup_error() {
-  static Method<void(Ref, Ref, Ref, Ref)> init{
+  static Method init{
       "ProcessCleanupError.__init__(self, failures, *, reasons=(), cleanup_result=None)",
       [](Ref self, Ref failures, Ref reasons, Ref cleanup_result) {
     std::vector<Object> texts;

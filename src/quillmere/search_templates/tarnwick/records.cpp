@@ -4,7 +4,7 @@ namespace tarnwick {
 
 namespace {
 
-Method<Object(Ref)> for_child{
+Method for_child{
     "CandidateEvaluation.for_child(self) -> tuple[int, Any, dict[str, Any]]\n"
     "Return what of the candidate crosses to a worker.",
     [](Ref self) {
@@ -45,7 +45,7 @@ Record process_evaluation_result{
     {.frozen = true}};
 
 Object make_process_evaluation_error() {
-  static Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> init{
+  static Method init{
       "ProcessEvaluationError.__init__(self, *, terminal_reason: str, failure_count: int, "
       "candidate_index: int | None, detail: str, "
       "terminal_errors: Iterable[ProcessEvaluationError] | None = None) -> None",

@@ -12,7 +12,7 @@ const Global runtime_class{"TelemetryRuntime"};
 const Global severity{"Severity"};
 const Global module_file{"__file__"};
 
-Method<void(Ref, Ref, Ref)> init{
+Method init{
     "SimulationContractSdkTelemetry.__init__(self, runtime: TelemetryRuntime | None = None, *, "
     "clock_ns: Callable[[], int] = time.time_ns) -> None",
     [](Ref self, Ref given, Ref clock_ns) {
@@ -33,9 +33,8 @@ Method<void(Ref, Ref, Ref)> init{
   self.set_attr("_projection_mismatch_site"_n, site);
 }};
 
-Method<Object(Ref)> dropped_count{
-    "SimulationContractSdkTelemetry.dropped_count(self) -> int",
-    [](Ref self) { return self.attr("runtime"_n).attr("dropped_count"_n); }};
+Method dropped_count{"SimulationContractSdkTelemetry.dropped_count(self) -> int",
+                     [](Ref self) { return self.attr("runtime"_n).attr("dropped_count"_n); }};
 
 Object warn_of_mismatch(Ref self, Ref mismatches, Ref epoch_ns, Ref reason_code, Ref tags) {
   const Object warn = self.attr("runtime"_n).attr("warn"_n);
@@ -49,7 +48,7 @@ Object warn_of_mismatch(Ref self, Ref mismatches, Ref epoch_ns, Ref reason_code,
               "severity"_k = severity.get().attr("WARN"_n));
 }
 
-Method<Object(Ref, Ref, Ref, Ref, Ref)> record{
+Method record{
     "SimulationContractSdkTelemetry.record_projection_mismatch(self, *, data: Mapping[str, Any], "
     "projection: Mapping[str, Any] | None, mismatches: Sequence[str], "
     "epoch_ns: int | None = None) -> bool\n"
@@ -63,12 +62,12 @@ Method<Object(Ref, Ref, Ref, Ref, Ref)> record{
   }).value_or(Ref{Py_False});
 }};
 
-Method<Object(Ref)> snapshot_anomalies{
+Method snapshot_anomalies{
     "SimulationContractSdkTelemetry.snapshot_anomalies(self) -> tuple[AnomalyRecord, ...]\n"
     "Return the records that the runtime holds, and leave them there.",
     [](Ref self) { return self.attr("runtime"_n).call("snapshot_anomalies"_n); }};
 
-Method<Object(Ref)> drain_anomalies{
+Method drain_anomalies{
     "SimulationContractSdkTelemetry.drain_anomalies(self) -> list[AnomalyRecord]\n"
     "Take the records out of the runtime.",
     [](Ref self) { return self.attr("runtime"_n).call("drain_anomalies"_n); }};

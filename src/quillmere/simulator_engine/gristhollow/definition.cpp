@@ -5,7 +5,7 @@
 namespace gristhollow {
 namespace {
 
-Method<void(Ref)> check_fields{"EngineDefinition.__post_init__(self) -> None", [](Ref self) {
+Method check_fields{"EngineDefinition.__post_init__(self) -> None", [](Ref self) {
   const Object engine_type = self.attr("engine_type"_n);
   if (!engine_types.get().contains(engine_type))
     raise(PyExc_ValueError, {"EngineDefinition engine_type must be one of ", to_repr(engine_types),
@@ -29,7 +29,7 @@ Method<void(Ref)> check_fields{"EngineDefinition.__post_init__(self) -> None", [
           " must not declare column_labels; use breakdown_labels instead");
 }};
 
-Method<Object(Ref)> to_dict{
+Method to_dict{
     "EngineDefinition.to_dict(self) -> dict[str, Any]\n"
     "Return the JSON-ready form for SDK and API consumers.",
     [](Ref self) {

@@ -17,7 +17,7 @@ void open(Ref done) {
   attempt({PyExc_RuntimeError}, [&] { return done.call("release"_n); });  // it may be open
 }
 
-Method<void(Ref, Ref, Ref)> init_ticket{
+Method init_ticket{
     "_CaptureTicket.__init__(self, bundle: ContributorCaptureBundle, *, enqueued_at: float) "
     "-> None",
     [](Ref self, Ref bundle, Ref enqueued_at) {
@@ -30,7 +30,7 @@ Method<void(Ref, Ref, Ref)> init_ticket{
   self.set_attr("_error"_n, None);
 }};
 
-Method<void(Ref, Ref, Ref)> finish_ticket{
+Method finish_ticket{
     "_CaptureTicket.finish(self, *, result: ContributorCaptureResult | None = None, "
     "error: BaseException | None = None) -> None",
     [](Ref self, Ref result, Ref error) {
@@ -39,7 +39,7 @@ Method<void(Ref, Ref, Ref)> finish_ticket{
   open(self.attr("_done"_n));
 }};
 
-Method<Object(Ref, Ref)> wait_for_ticket{
+Method wait_for_ticket{
     "_CaptureTicket.wait(self, timeout: float | None = None) -> ContributorCaptureResult",
     [](Ref self, Ref timeout) {
   const Object done = self.attr("_done"_n);
@@ -56,7 +56,7 @@ Method<Object(Ref, Ref)> wait_for_ticket{
 
 // --- the queue; everything but its construction runs with its condition held -------------
 
-Method<void(Ref, Ref, Ref, Ref)> init_queue{
+Method init_queue{
     "BoundedCaptureAdmissionQueue.__init__(self, *, max_bundles: int = MAX_ADMISSION_BUNDLES, "
     "max_bytes: int = MAX_ADMISSION_BYTES, clock: Callable[[], float] = time.monotonic) -> None",
     [](Ref self, Ref max_bundles, Ref max_bytes, Ref clock) {
@@ -85,7 +85,7 @@ Py_ssize_t tickets_held(Ref queue) {
   return queue.attr("_queued"_n).size() + queue.attr("_inflight"_n).size();
 }
 
-Method<Object(Ref, Ref)> admit{
+Method admit{
     "BoundedCaptureAdmissionQueue.admit(self, bundle: ContributorCaptureBundle) -> _CaptureTicket",
     [](Ref self, Ref bundle) {
   if (!bundle.isinstance(capture_bundle.type()))
@@ -144,7 +144,7 @@ Object cut_group(Ref self, long long max_bundles, long long max_bytes) {
   return to_tuple(group);
 }
 
-Method<Object(Ref, Ref, long long, long long, double)> take_group{
+Method take_group{
     "BoundedCaptureAdmissionQueue.take_group(self, *, stop_event: threading.Event, "
     "max_bundles: int = MAX_GROUP_BUNDLES, max_bytes: int = MAX_GROUP_BYTES, "
     "max_wait_seconds: float = MAX_GROUP_WAIT_SECONDS) -> tuple[_CaptureTicket, ...]",
@@ -159,9 +159,8 @@ Method<Object(Ref, Ref, long long, long long, double)> take_group{
   return cut_group(self, max_bundles, max_bytes);
 }};
 
-Method<void(Ref, Ref)> complete{
-    "BoundedCaptureAdmissionQueue.complete(self, ticket: _CaptureTicket) -> None",
-    [](Ref self, Ref ticket) {
+Method complete{"BoundedCaptureAdmissionQueue.complete(self, ticket: _CaptureTicket) -> None",
+                [](Ref self, Ref ticket) {
   const Object condition = self.attr("_condition"_n);
   const Locked locked{condition};
   const Object inflight = self.attr("_inflight"_n);
@@ -171,34 +170,32 @@ Method<void(Ref, Ref)> complete{
   condition.call("notify_all"_n);
 }};
 
-Method<void(Ref)> close_queue{"BoundedCaptureAdmissionQueue.close(self) -> None", [](Ref self) {
+Method close_queue{"BoundedCaptureAdmissionQueue.close(self) -> None", [](Ref self) {
   const Object condition = self.attr("_condition"_n);
   const Locked locked{condition};
   self.set_attr("_closed"_n, true);
   condition.call("notify_all"_n);
 }};
 
-Method<Py_ssize_t(Ref)> depth{"BoundedCaptureAdmissionQueue.depth(self) -> int", [](Ref self) {
+Method depth{"BoundedCaptureAdmissionQueue.depth(self) -> int", [](Ref self) {
   const Locked locked{self.attr("_condition"_n)};
   return tickets_held(self);
 }};
 
-Method<Object(Ref)> bytes_used{"BoundedCaptureAdmissionQueue.bytes_used(self) -> int",
-                               [](Ref self) {
+Method bytes_used{"BoundedCaptureAdmissionQueue.bytes_used(self) -> int", [](Ref self) {
   const Locked locked{self.attr("_condition"_n)};
   return self.attr("_bytes_used"_n);
 }};
 
-Method<Object(Ref)> items{"BoundedCaptureAdmissionQueue.items(self) -> tuple[_CaptureTicket, ...]",
-                          [](Ref self) {
+Method items{"BoundedCaptureAdmissionQueue.items(self) -> tuple[_CaptureTicket, ...]",
+             [](Ref self) {
   const Locked locked{self.attr("_condition"_n)};
   const Object all = to_list(self.attr("_queued"_n));
   all.call("extend"_n, self.attr("_inflight"_n));
   return to_tuple(all);
 }};
 
-Method<Object(Ref)> oldest{"BoundedCaptureAdmissionQueue.oldest(self) -> _CaptureTicket | None",
-                           [](Ref self) {
+Method oldest{"BoundedCaptureAdmissionQueue.oldest(self) -> _CaptureTicket | None", [](Ref self) {
   Object oldest = None;
   Object its_time;
   for (const Object& ticket : iterate(self.call("items"_n))) {

@@ -7,7 +7,7 @@
 namespace belvassor {
 namespace {
 
-Method<void(Ref, Ref, Ref)> init_coordinator{
+Method init_coordinator{
     "ContributorPersistenceCoordinator.__init__(self, *, transaction_owner: object, "
     "admission_queue: BoundedCaptureAdmissionQueue | None = None) -> None",
     [](Ref self, Ref transaction_owner, Ref admission_queue) {
@@ -21,18 +21,17 @@ Method<void(Ref, Ref, Ref)> init_coordinator{
   self.set_attr("_lifecycle_lock"_n, threading.call("Lock"_n));
 }};
 
-Method<Object(Ref)> queue_depth{"ContributorPersistenceCoordinator.depth(self) -> int",
-                                [](Ref self) { return self.attr("_queue"_n).attr("depth"_n); }};
+Method queue_depth{"ContributorPersistenceCoordinator.depth(self) -> int",
+                   [](Ref self) { return self.attr("_queue"_n).attr("depth"_n); }};
 
-Method<Object(Ref)> queue_bytes_used{
-    "ContributorPersistenceCoordinator.bytes_used(self) -> int",
-    [](Ref self) { return self.attr("_queue"_n).attr("bytes_used"_n); }};
+Method queue_bytes_used{"ContributorPersistenceCoordinator.bytes_used(self) -> int",
+                        [](Ref self) { return self.attr("_queue"_n).attr("bytes_used"_n); }};
 
 bool is_set(Ref event) { return event.call("is_set"_n).truth(); }
 
 bool is_alive(Ref thread) { return !thread.is_none() && thread.call("is_alive"_n).truth(); }
 
-Method<void(Ref)> start{"ContributorPersistenceCoordinator.start(self) -> None", [](Ref self) {
+Method start{"ContributorPersistenceCoordinator.start(self) -> None", [](Ref self) {
   const Locked locked{self.attr("_lifecycle_lock"_n)};
   if (is_alive(self.attr("_thread"_n))) return;
   const Uninterrupted starting;  // a thread waits until its start has been seen to the end
@@ -46,7 +45,7 @@ Method<void(Ref)> start{"ContributorPersistenceCoordinator.start(self) -> None",
   thread.call("start"_n);
 }};
 
-Method<Object(Ref, Ref, Ref)> submit{
+Method submit{
     "ContributorPersistenceCoordinator.submit(self, bundle: ContributorCaptureBundle, *, "
     "timeout: float | None = None) -> ContributorCaptureResult",
     [](Ref self, Ref bundle, Ref timeout) {
@@ -54,9 +53,8 @@ Method<Object(Ref, Ref, Ref)> submit{
   return self.attr("_queue"_n).call("admit"_n, bundle).call("wait"_n, timeout);
 }};
 
-Method<void(Ref, Ref)> stop{
-    "ContributorPersistenceCoordinator.stop(self, *, drain_timeout: float = 5.0) -> None",
-    [](Ref self, Ref drain_timeout) {
+Method stop{"ContributorPersistenceCoordinator.stop(self, *, drain_timeout: float = 5.0) -> None",
+            [](Ref self, Ref drain_timeout) {
   if (drain_timeout.less(to_object(0)))
     raise(PyExc_ValueError, "drain_timeout must be non-negative");
   {
@@ -119,7 +117,7 @@ void deliver_group(Ref queue, Ref tickets, Ref outcomes) {
 }
 
 // Ends only once the queue has nothing left to give, so that stopping drains it.
-Method<void(Ref)> run{"ContributorPersistenceCoordinator._run(self) -> None", [](Ref self) {
+Method run{"ContributorPersistenceCoordinator._run(self) -> None", [](Ref self) {
   const Object queue = self.attr("_queue"_n);
   const Object stop_event = self.attr("_stop_event"_n);
   for (;;) {

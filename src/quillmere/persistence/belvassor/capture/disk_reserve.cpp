@@ -11,16 +11,14 @@ void require_non_negative(Ref value, Ref name) {
   if (!is_exact_integer(value, 0)) raise(PyExc_ValueError, name, " must be a non-negative integer");
 }
 
-Method<void(Ref)> check_policy{"ContributorDiskReservePolicy.__post_init__(self) -> None",
-                               [](Ref self) {
+Method check_policy{"ContributorDiskReservePolicy.__post_init__(self) -> None", [](Ref self) {
   for (const Object& name : iterate(self.attr("__match_args__"_n)))
     require_non_negative(self.attr(name), name);
   for (const Ref name : {"max_in_flight_work"_n, "max_transaction_or_event_bytes"_n})
     if (!self.attr(name).truth()) raise(PyExc_ValueError, name, " must be positive");
 }};
 
-Method<Object(Ref)> reserve_bytes{"ContributorDiskReservePolicy.reserve_bytes(self) -> int",
-                                  [](Ref self) {
+Method reserve_bytes{"ContributorDiskReservePolicy.reserve_bytes(self) -> int", [](Ref self) {
   const Object most = self.attr("max_in_flight_work"_n);
   const Object largest = self.attr("max_transaction_or_event_bytes"_n);
   Object reserve = times(most, largest);
@@ -35,7 +33,7 @@ const Record pressure_state{
     "free_usable_bytes: int, pending_bytes: int)",
     {.frozen = true}};
 
-Method<void(Ref, Ref)> init_gate{
+Method init_gate{
     "ContributorDiskPressureGate.__init__(self, policy: ContributorDiskReservePolicy) -> None",
     [](Ref self, Ref policy) {
   require_policy(policy);
@@ -46,7 +44,7 @@ Method<void(Ref, Ref)> init_gate{
 
 // Pauses below the reserve, and goes on only when there is a margin above it, so that it does not
 // change its mind with every file.
-Method<Object(Ref, Ref, Ref, Ref)> observe{
+Method observe{
     "ContributorDiskPressureGate.observe(self, *, free_usable_bytes: int, pending_bytes: int, "
     "corruption_check_outstanding: bool = False) -> ContributorDiskPressureState",
     [](Ref self, Ref free, Ref pending, Ref corruption_check_outstanding) {
@@ -79,7 +77,7 @@ void require_policy(Ref policy) {
 
 namespace {
 
-Function<Object()> default_policy{
+Function default_policy{
     "default_contributor_disk_reserve_policy() -> ContributorDiskReservePolicy\n"
     "Return the configuration-owned worst-case local persistence reserve.",
     [] {

@@ -56,7 +56,7 @@ Object fingerprint_of(Ref metadata_bytes, Ref payload_sha256) {
 
 using Identity = std::tuple<Object, Object, Object, Object, Object>;
 
-Function<Identity(Ref)> prepared_identity{
+Function prepared_identity{
     "_prepared_identity(prepared: object) -> tuple[dict[str, Any], bytes, bytes, str, str]",
     [](Ref prepared) {
   const Object metadata_bytes = attribute(prepared, "metadata_bytes"_n);
@@ -90,7 +90,7 @@ const Statement advance_lane{
     "UPDATE contributor_event_sequences SET next_sequence = ? "
     "WHERE wallet_address = ? AND instance_id = ?"};
 
-Function<Object(Ref, Ref, Ref, Ref)> allocate_instance_sequence{
+Function allocate_instance_sequence{
     "_allocate_instance_sequence(cursor: Any, *, dialect: str, wallet_address: str, "
     "instance_id: str) -> int",
     [](Ref cursor, Ref dialect, Ref wallet, Ref instance) {
@@ -200,7 +200,7 @@ Envelope finalize(Ref prepared, const PreparedEvent& event, Ref sequence) {
   return envelope;
 }
 
-Function<Stored(Ref, Ref, Ref)> persist_prepared_event{
+Function persist_prepared_event{
     "_persist_prepared_event(cursor: Any, *, dialect: str, prepared: object) "
     "-> tuple[str, int, int]",
     [](Ref cursor, Ref dialect, Ref prepared) -> Stored {

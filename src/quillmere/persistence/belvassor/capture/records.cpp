@@ -25,8 +25,7 @@ const Record outbox_record{
     "quarantine_code: str | None)",
     {.frozen = true}};
 
-Method<void(Ref)> check_bundle{"ContributorCaptureBundle.__post_init__(self) -> None",
-                               [](Ref self) {
+Method check_bundle{"ContributorCaptureBundle.__post_init__(self) -> None", [](Ref self) {
   if (!is_callable(self.attr("source_mutation"_n)))
     raise(PyExc_TypeError, "source_mutation must be callable");
   if (!self.attr("prepared_events"_n).truth())
@@ -46,7 +45,7 @@ const Record capture_bundle{
 
 namespace {
 
-Function<Object(Ref)> capture_bundle_admission_bytes{
+Function capture_bundle_admission_bytes{
     "capture_bundle_admission_bytes(prepared_events: Sequence[object]) -> int",
     [](Ref prepared_events) {
   constexpr Py_ssize_t overhead = 1024;  // of an event, beside its content

@@ -9,13 +9,13 @@ namespace {
 
 Object identity(Ref owner) { return Object::take(PyLong_FromVoidPtr(owner.get())); }
 
-Method<void(Ref)> init_router{"_ContributorTransactionRouter.__init__(self) -> None", [](Ref self) {
+Method init_router{"_ContributorTransactionRouter.__init__(self) -> None", [](Ref self) {
   self.set_attr("_condition"_n, bound("threading"_n).call("Condition"_n));
   self.set_attr("_owners"_n, make_dict());  // identity → (owner, how often it is registered)
 }};
 
-Method<void(Ref, Ref)> register_owner{
-    "_ContributorTransactionRouter.register(self, owner: object) -> None", [](Ref self, Ref owner) {
+Method register_owner{"_ContributorTransactionRouter.register(self, owner: object) -> None",
+                      [](Ref self, Ref owner) {
   require_transaction_owner(owner);
   const Locked locked{self.attr("_condition"_n)};
   const Object owners = self.attr("_owners"_n);
@@ -23,9 +23,8 @@ Method<void(Ref, Ref)> register_owner{
   owners.set_item(identity(owner), make_tuple(entry.item(0), to_integer(entry.item(1)) + 1));
 }};
 
-Method<void(Ref, Ref)> unregister_owner{
-    "_ContributorTransactionRouter.unregister(self, owner: object) -> None",
-    [](Ref self, Ref owner) {
+Method unregister_owner{"_ContributorTransactionRouter.unregister(self, owner: object) -> None",
+                        [](Ref self, Ref owner) {
   const Object condition = self.attr("_condition"_n);
   const Locked locked{condition};
   const Object owners = self.attr("_owners"_n);
@@ -41,8 +40,7 @@ Method<void(Ref, Ref)> unregister_owner{
     owners.call("pop"_n, identity(owner));
 }};
 
-Method<long long(Ref)> owner_count{"_ContributorTransactionRouter.owner_count(self) -> int",
-                                   [](Ref self) {
+Method owner_count{"_ContributorTransactionRouter.owner_count(self) -> int", [](Ref self) {
   const Locked locked{self.attr("_condition"_n)};
   long long count = 0;
   for (const auto [id, entry] : entries(self.attr("_owners"_n))) count += to_integer(entry.item(1));
@@ -50,7 +48,7 @@ Method<long long(Ref)> owner_count{"_ContributorTransactionRouter.owner_count(se
 }};
 
 // Holds the lock until the owner has committed, so that none leaves in the middle.
-Method<Object(Ref, Ref)> commit_group{
+Method commit_group{
     "_ContributorTransactionRouter._commit_contributor_capture_group(self, "
     "bundles: Sequence[ContributorCaptureBundle]) -> tuple[object, ...]",
     [](Ref self, Ref bundles) {

@@ -17,7 +17,7 @@ Object resolved(Ref path) {
 
 // --- the runtime ------------------------------------------------------------------------
 
-Method<void(Ref, Ref, Ref, Ref)> init_runtime{
+Method init_runtime{
     "_ContributorPersistenceRuntime.__init__(self, *, data_directory_id: str, "
     "backend_identity: tuple[str, str], transaction_owner: object) -> None",
     [](Ref self, Ref data_directory_id, Ref backend_identity, Ref transaction_owner) {
@@ -36,18 +36,16 @@ Method<void(Ref, Ref, Ref, Ref)> init_runtime{
     self.set_attr(name, None);
 }};
 
-Method<void(Ref, Ref)> add_owner{
-    "_ContributorPersistenceRuntime.add_owner(self, owner: object) -> None",
-    [](Ref self, Ref owner) {
+Method add_owner{"_ContributorPersistenceRuntime.add_owner(self, owner: object) -> None",
+                 [](Ref self, Ref owner) {
   if (self.attr("closing"_n).truth())
     fail("ContributorPersistenceClosed"_n, "contributor persistence runtime is still draining");
   self.attr("_router"_n).call("register"_n, owner);
   self.set_attr("ref_count"_n, to_integer(self.attr("ref_count"_n)) + 1);
 }};
 
-Method<void(Ref, Ref)> remove_owner{
-    "_ContributorPersistenceRuntime.remove_owner(self, owner: object) -> None",
-    [](Ref self, Ref owner) {
+Method remove_owner{"_ContributorPersistenceRuntime.remove_owner(self, owner: object) -> None",
+                    [](Ref self, Ref owner) {
   self.attr("_router"_n).call("unregister"_n, owner);
   const long long left = to_integer(self.attr("ref_count"_n)) - 1;
   self.set_attr("ref_count"_n, left);
@@ -55,7 +53,7 @@ Method<void(Ref, Ref)> remove_owner{
     raise(PyExc_RuntimeError, "contributor persistence runtime reference count underflow");
 }};
 
-Method<void(Ref, Ref, Ref)> configure_disk_pressure{
+Method configure_disk_pressure{
     "_ContributorPersistenceRuntime.configure_disk_pressure(self, *, "
     "policy: ContributorDiskReservePolicy, free_usable_bytes: Callable[[], int]) -> None",
     [](Ref self, Ref policy, Ref free_usable_bytes) {
@@ -74,7 +72,7 @@ Method<void(Ref, Ref, Ref)> configure_disk_pressure{
   self.call("check_disk_admission"_n);
 }};
 
-Method<void(Ref, Ref, Ref)> ensure_disk_pressure{
+Method ensure_disk_pressure{
     "_ContributorPersistenceRuntime.ensure_disk_pressure(self, *, "
     "policy: ContributorDiskReservePolicy, free_usable_bytes: Callable[[], int]) -> None",
     [](Ref self, Ref policy, Ref free_usable_bytes) {
@@ -89,7 +87,7 @@ Method<void(Ref, Ref, Ref)> ensure_disk_pressure{
             "free_usable_bytes"_k = free_usable_bytes);
 }};
 
-Method<Object(Ref)> check_disk_admission{
+Method check_disk_admission{
     "_ContributorPersistenceRuntime.check_disk_admission(self) "
     "-> ContributorDiskPressureState | None",
     [](Ref self) -> Object {
@@ -108,7 +106,7 @@ Method<Object(Ref)> check_disk_admission{
   return state;
 }};
 
-Method<Object(Ref)> last_disk_state{
+Method last_disk_state{
     "_ContributorPersistenceRuntime.last_disk_state(self) -> ContributorDiskPressureState | None",
     [](Ref self) {
   const Locked locked{self.attr("_disk_lock"_n)};
@@ -118,8 +116,8 @@ Method<Object(Ref)> last_disk_state{
 // --- finding and leaving it -------------------------------------------------------------
 
 // What all Stores of one data directory must have in common.
-Function<Object(Ref)> backend_identity{
-    "_contributor_backend_identity(owner: object) -> tuple[str, str]", [](Ref owner) {
+Function backend_identity{"_contributor_backend_identity(owner: object) -> tuple[str, str]",
+                          [](Ref owner) {
   const Object url = owner.attr_or("_db_url"_n, None);
   const Object path = owner.attr_or("_db_path"_n, None);
   if (url.truth()) return make_tuple("postgres", to_text(url));
@@ -130,7 +128,7 @@ Function<Object(Ref)> backend_identity{
   return make_tuple({to_text(dialect), to_text(Object::take(PyLong_FromVoidPtr(owner.get())))});
 }};
 
-Function<Object(Ref, Ref)> acquire_runtime{
+Function acquire_runtime{
     "acquire_contributor_persistence_runtime(*, data_directory: str, transaction_owner: object) "
     "-> ContributorPersistenceRuntimeHandle",
     [](Ref data_directory, Ref transaction_owner) {
@@ -155,7 +153,7 @@ Function<Object(Ref, Ref)> acquire_runtime{
   return bound("ContributorPersistenceRuntimeHandle"_n)(runtime, transaction_owner);
 }};
 
-Function<void(Ref, Ref, Ref)> release_runtime{
+Function release_runtime{
     "_release_contributor_persistence_runtime(runtime: _ContributorPersistenceRuntime, "
     "owner: object, *, drain_timeout: float) -> None",
     [](Ref runtime, Ref owner, Ref drain_timeout) {
@@ -181,7 +179,7 @@ Function<void(Ref, Ref, Ref)> release_runtime{
 
 Object runtime_of(Ref handle) { return handle.attr("_runtime"_n); }
 
-Method<void(Ref, Ref, Ref)> init_handle{
+Method init_handle{
     "ContributorPersistenceRuntimeHandle.__init__(self, runtime: _ContributorPersistenceRuntime, "
     "owner: object) -> None",
     [](Ref self, Ref runtime, Ref owner) {
@@ -190,16 +188,16 @@ Method<void(Ref, Ref, Ref)> init_handle{
   self.set_attr("_released"_n, false);
 }};
 
-Method<Object(Ref)> handle_coordinator{
+Method handle_coordinator{
     "ContributorPersistenceRuntimeHandle.coordinator(self) -> ContributorPersistenceCoordinator",
     [](Ref self) { return runtime_of(self).attr("coordinator"_n); }};
 
-Method<Object(Ref)> handle_last_disk_state{
+Method handle_last_disk_state{
     "ContributorPersistenceRuntimeHandle.last_disk_state(self) "
     "-> ContributorDiskPressureState | None",
     [](Ref self) { return runtime_of(self).attr("last_disk_state"_n); }};
 
-Method<void(Ref, Ref, Ref)> handle_configure_disk_pressure{
+Method handle_configure_disk_pressure{
     "ContributorPersistenceRuntimeHandle.configure_disk_pressure(self, *, "
     "policy: ContributorDiskReservePolicy, free_usable_bytes: Callable[[], int]) -> None",
     [](Ref self, Ref policy, Ref free_usable_bytes) {
@@ -207,7 +205,7 @@ Method<void(Ref, Ref, Ref)> handle_configure_disk_pressure{
                         "free_usable_bytes"_k = free_usable_bytes);
 }};
 
-Method<void(Ref, Ref, Ref)> handle_ensure_disk_pressure{
+Method handle_ensure_disk_pressure{
     "ContributorPersistenceRuntimeHandle.ensure_disk_pressure(self, *, "
     "policy: ContributorDiskReservePolicy, free_usable_bytes: Callable[[], int]) -> None",
     [](Ref self, Ref policy, Ref free_usable_bytes) {
@@ -215,12 +213,12 @@ Method<void(Ref, Ref, Ref)> handle_ensure_disk_pressure{
                         "free_usable_bytes"_k = free_usable_bytes);
 }};
 
-Method<Object(Ref)> handle_check_disk_admission{
+Method handle_check_disk_admission{
     "ContributorPersistenceRuntimeHandle.check_disk_admission(self) "
     "-> ContributorDiskPressureState | None",
     [](Ref self) { return runtime_of(self).call("check_disk_admission"_n); }};
 
-Method<void(Ref, Ref)> release{
+Method release{
     "ContributorPersistenceRuntimeHandle.release(self, *, drain_timeout: float = 5.0) -> None",
     [](Ref self, Ref drain_timeout) {
   if (self.attr("_released"_n).truth()) return;

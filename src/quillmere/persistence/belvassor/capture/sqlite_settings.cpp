@@ -21,7 +21,7 @@ Object name_of_synchronous(Ref level) {
   return number >= 0 && number < std::ssize(names) ? to_object(names[number]) : to_text(level);
 }
 
-Function<Object(Ref)> read_sqlite_writer_durability_settings{
+Function read_sqlite_writer_durability_settings{
     "read_sqlite_writer_durability_settings(connection: sqlite3.Connection) "
     "-> SQLiteWriterDurabilitySettings",
     [](Ref connection) {
@@ -34,7 +34,7 @@ Function<Object(Ref)> read_sqlite_writer_durability_settings{
                          "busy_timeout_ms"_k = to_int(ask(connection, "PRAGMA busy_timeout"_n)));
 }};
 
-Function<Object(Ref)> configure_sqlite_contributor_writer{
+Function configure_sqlite_contributor_writer{
     "configure_sqlite_contributor_writer(connection: sqlite3.Connection) "
     "-> SQLiteWriterDurabilitySettings\n"
     "Activate and read back the coordinator's required SQLite modes.",
@@ -56,8 +56,8 @@ Function<Object(Ref)> configure_sqlite_contributor_writer{
   return settings;
 }};
 
-Function<Object(Ref)> contributor_sqlite_ddl{"contributor_sqlite_ddl(table_name: str) -> str",
-                                             [](Ref table_name) {
+Function contributor_sqlite_ddl{"contributor_sqlite_ddl(table_name: str) -> str",
+                                [](Ref table_name) {
   const Object marker = text("CREATE TABLE IF NOT EXISTS ", table_name, " ");
   Object found;
   for (const Object& statement : iterate(bound("CONTRIBUTOR_STATS_SQLITE_DDLS"_n))) {

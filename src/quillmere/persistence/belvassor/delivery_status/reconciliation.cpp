@@ -92,7 +92,7 @@ void block_lane(const Sql& sql, Ref lane, Ref proof, Ref manifest_version, Ref n
 }
 
 // Returns how many proofs are without trust.
-Function<Object(Ref, Ref, Ref)> rebuild_rejection_trust_blocks{
+Function rebuild_rejection_trust_blocks{
     "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
     [](Ref cursor, Ref dialect, Ref manifest_version) {
   placeholder(dialect);  // refuses an unknown one before anything changes

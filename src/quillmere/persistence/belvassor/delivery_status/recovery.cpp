@@ -158,7 +158,7 @@ void restore(const Sql& sql, const KeptRejection& kept) {
                  part.root_hi, part.lo, part.hi, kept.digest, kept.code);
 }
 
-Function<Object(Ref, Ref)> recover_quarantined_full_rejections{
+Function recover_quarantined_full_rejections{
     "_recover_quarantined_full_rejections(cursor: Any, *, dialect: str) -> int",
     [](Ref cursor, Ref dialect) {
   const Sql sql{cursor, dialect};

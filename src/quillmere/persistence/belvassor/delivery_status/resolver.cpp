@@ -13,7 +13,7 @@ void require_callable(Ref value, const char* name) {
   if (!is_callable(value)) raise(PyExc_TypeError, name, " must be callable");
 }
 
-Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> init{
+Method init{
     "DeliveryStatusRangeResolver.__init__(self, *, repository: object, wallet_address: str, "
     "instance_id: str, fetch_status: Callable[..., Mapping[str, Any]], "
     "rejection_verifier: Callable[[Mapping[str, Any]], None] | None = None, "
@@ -46,12 +46,12 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> init{
   self.set_attr("_lock"_n, bound("threading"_n).call("RLock"_n));
 }};
 
-Method<void(Ref)> fence{"DeliveryStatusRangeResolver._fence(self) -> None", [](Ref self) {
+Method fence{"DeliveryStatusRangeResolver._fence(self) -> None", [](Ref self) {
   const Object check = self.attr("_lease_fence"_n);
   if (!check.is_none()) check();
 }};
 
-Method<void(Ref, Ref, Ref)> fence_transaction{
+Method fence_transaction{
     "DeliveryStatusRangeResolver._fence_transaction(self, cursor: Any, dialect: str) -> None",
     [](Ref self, Ref cursor, Ref dialect) {
   const Object check = self.attr("_transaction_lease_fence"_n);
@@ -116,7 +116,7 @@ std::optional<Object> settle(const OpenPart& part) {
   return part.quarantine(SetAside::invalid_evidence);
 }
 
-Method<Object(Ref, Ref, Ref)> resolve{
+Method resolve{
     "DeliveryStatusRangeResolver.resolve(self, *, sequence_start: int, sequence_end: int) "
     "-> DeliveryStatusResolution",
     [](Ref self, Ref sequence_start, Ref sequence_end) {

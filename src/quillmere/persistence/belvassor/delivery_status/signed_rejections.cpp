@@ -68,7 +68,7 @@ Object verify_item(Ref item, const Position& position, Ref event, Ref trust_stor
   return verify_signed_rejection_proof(item.item("rejection_proof"_n), binding, trust_store);
 }
 
-Function<Object(Ref, Ref, Ref)> verify_against_local_event{
+Function verify_against_local_event{
     "verify_rejected_status_item_against_local_event(*, repository: object, "
     "item: Mapping[str, Any], trust_store: ReceiptTrustStore) -> VerifiedRejectionProof",
     [](Ref repository, Ref item, Ref trust_store) {
@@ -87,11 +87,11 @@ Function<Object(Ref, Ref, Ref)> verify_against_local_event{
 }};
 
 // The five checks of receipts that callers also reach through this module.
-Function<Object(Ref)> receipt_bytes{
+Function receipt_bytes{
     "canonical_rejection_receipt_signed_bytes(claims: Mapping[str, Any]) -> bytes",
     [](Ref claims) { return bound("_canonical_receipt_bytes"_n)(claims); }};
 
-Function<Object(Ref)> attestation_bytes{
+Function attestation_bytes{
     "canonical_replacement_attestation_signed_bytes(claims: Mapping[str, Any]) -> bytes",
     [](Ref claims) { return bound("_canonical_attestation_bytes"_n)(claims); }};
 

@@ -21,7 +21,7 @@ void check_member(Ref item, Ref name, const Function<Object(Ref, Ref)>& check) {
   check(member(item, name), name);
 }
 
-Function<bool(Ref, Ref)> valid_common_status_item{
+Function valid_common_status_item{
     "_valid_common_status_item(item: Mapping[str, Any], instance_id: str) -> bool",
     [](Ref item, Ref instance_id) {
   return is_sound([&] {

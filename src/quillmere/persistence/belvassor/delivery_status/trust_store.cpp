@@ -56,14 +56,14 @@ Object revoked_key(Ref row) {
 
 // --- the store --------------------------------------------------------------------------
 
-Method<void(Ref, Ref)> init_store{"ReceiptTrustStore.__init__(self, *, repository: object) -> None",
-                                  [](Ref self, Ref repository) {
+Method init_store{"ReceiptTrustStore.__init__(self, *, repository: object) -> None",
+                  [](Ref self, Ref repository) {
   require_repository(repository);
   self.set_attr("_repository"_n, repository);
   self.set_attr("_lock"_n, bound("threading"_n).call("RLock"_n));
 }};
 
-Method<void(Ref)> check_health{"ReceiptTrustStore.check_health(self) -> None", [](Ref self) {
+Method check_health{"ReceiptTrustStore.check_health(self) -> None", [](Ref self) {
   const Object counts =
       in_read(self.attr("_repository"_n),
               "ReceiptTrustStore.check_health.<locals>.operation(cursor: Any, dialect: str) "
@@ -79,8 +79,8 @@ Method<void(Ref)> check_health{"ReceiptTrustStore.check_health(self) -> None", [
          "receipt trust has unresolved quarantined rejection evidence");
 }};
 
-Method<Object(Ref)> store_latest_manifest_version{
-    "ReceiptTrustStore.latest_manifest_version(self) -> int", [](Ref self) {
+Method store_latest_manifest_version{"ReceiptTrustStore.latest_manifest_version(self) -> int",
+                                     [](Ref self) {
   return latest_version(in_read(
       self.attr("_repository"_n),
       "ReceiptTrustStore.latest_manifest_version.<locals>.operation(cursor: Any, dialect: str) "
@@ -88,7 +88,7 @@ Method<Object(Ref)> store_latest_manifest_version{
       read_latest_version));
 }};
 
-Method<Object(Ref, Ref, Ref)> store_key_at{
+Method store_key_at{
     "ReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> _TrustKey",
     [](Ref self, Ref manifest_version, Ref key_id) {
   return known_key(
@@ -97,12 +97,12 @@ Method<Object(Ref, Ref, Ref)> store_key_at{
               manifest_version, key_id, read_key));
 }};
 
-Method<Object(Ref, Ref)> store_latest_key{
-    "ReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey", [](Ref self, Ref key_id) {
+Method store_latest_key{"ReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey",
+                        [](Ref self, Ref key_id) {
   return self.call("key_at"_n, self.call("latest_manifest_version"_n), key_id);
 }};
 
-Method<Object(Ref, Ref)> store_revocation_transition{
+Method store_revocation_transition{
     "ReceiptTrustStore.revocation_transition(self, key_id: str) -> _TrustKey",
     [](Ref self, Ref key_id) {
   return revoked_key(in_read(
@@ -114,32 +114,30 @@ Method<Object(Ref, Ref)> store_revocation_transition{
 
 // --- the view of a transaction ----------------------------------------------------------
 
-Method<void(Ref, Ref, Ref)> init_view{
-    "_CursorReceiptTrustStore.__init__(self, cursor: Any, dialect: str) -> None",
-    [](Ref self, Ref cursor, Ref dialect) {
+Method init_view{"_CursorReceiptTrustStore.__init__(self, cursor: Any, dialect: str) -> None",
+                 [](Ref self, Ref cursor, Ref dialect) {
   self.set_attr("_cursor"_n, cursor);
   self.set_attr("_dialect"_n, dialect);
 }};
 
-Method<Object(Ref)> view_latest_manifest_version{
-    "_CursorReceiptTrustStore.latest_manifest_version(self) -> int", [](Ref self) {
+Method view_latest_manifest_version{"_CursorReceiptTrustStore.latest_manifest_version(self) -> int",
+                                    [](Ref self) {
   return latest_version(read_latest_version(self.attr("_cursor"_n), self.attr("_dialect"_n)));
 }};
 
-Method<Object(Ref, Ref, Ref)> view_key_at{
+Method view_key_at{
     "_CursorReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> _TrustKey",
     [](Ref self, Ref manifest_version, Ref key_id) {
   return known_key(
       read_key(manifest_version, key_id, self.attr("_cursor"_n), self.attr("_dialect"_n)));
 }};
 
-Method<Object(Ref, Ref)> view_latest_key{
-    "_CursorReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey",
-    [](Ref self, Ref key_id) {
+Method view_latest_key{"_CursorReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey",
+                       [](Ref self, Ref key_id) {
   return self.call("key_at"_n, self.call("latest_manifest_version"_n), key_id);
 }};
 
-Method<Object(Ref, Ref)> view_revocation_transition{
+Method view_revocation_transition{
     "_CursorReceiptTrustStore.revocation_transition(self, key_id: str) -> _TrustKey",
     [](Ref self, Ref key_id) {
   return revoked_key(read_revocation(key_id, self.attr("_cursor"_n), self.attr("_dialect"_n)));

@@ -257,7 +257,7 @@ Object claim_batch(const Sql& sql, const Claim& claim) {
                       "attempt_count"_k = run.attempts + 1);
 }
 
-Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> claim_next_upload_batch{
+Function claim_next_upload_batch{
     "claim_next_upload_batch(*, repository: object, data_directory_id: str, owner_id: str, "
     "wallet_address: str, now_utc: str, lease_expires_at_utc: str, "
     "lease_epoch: int | None = None, max_events: int = _MAX_UPLOAD_EVENTS, "
@@ -308,7 +308,7 @@ constexpr char find_wallets[] =
     "AND outbox.state IN ('pending', 'leased', 'queued_waiting_resolution') LIMIT 1) = 1 "
     "UNION SELECT wallet_address FROM contributor_upload_attempts WHERE ";
 
-Function<Object(Ref)> original_wallet_lanes{
+Function original_wallet_lanes{
     "original_wallet_lanes(repository: object) -> tuple[str, ...]\n"
     "The wallets that have events to upload, or attempts to follow up.",
     [](Ref repository) {

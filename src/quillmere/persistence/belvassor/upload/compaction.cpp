@@ -169,7 +169,7 @@ void compact_range(const Sql& sql, const EventRange& range, Ref items) {
     sql.execute(insert_watermark, range.wallet, range.instance, range.last, last_checkpoint, now);
 }
 
-Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compact_terminal_items{
+Function compact_terminal_items{
     "_compact_terminal_items(cursor: Any, *, dialect: str, wallet_address: str, "
     "instance_id: str, sequence_start: int, sequence_end: int, items: Sequence[Mapping[str, Any]]) "
     "-> None",

@@ -40,7 +40,7 @@ const char* retry_state(Ref attempts, bool pending) {
   return pending ? "pending" : "idle";
 }
 
-Function<Object(Ref, Ref, bool, Ref, Ref)> uploader_health_snapshot{
+Function uploader_health_snapshot{
     "uploader_health_snapshot(*, repository: object, now_utc: str, paused: bool, "
     "last_success_at_utc: str | None, last_error_class: str | None) -> dict[str, Any]\n"
     "Read one bounded uploader-health fact for atomic state and event capture.",

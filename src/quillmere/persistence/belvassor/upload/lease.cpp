@@ -60,7 +60,7 @@ void require_current_lease(const Sql& sql, Ref directory, Ref owner, Ref epoch, 
     conflict("uploader lease epoch is no longer current");
 }
 
-Function<Object(Ref, Ref, Ref, Ref, Ref)> acquire_uploader_lease{
+Function acquire_uploader_lease{
     "acquire_uploader_lease(*, repository: object, data_directory_id: str, owner_id: str, "
     "now_utc: str, expires_at_utc: str) -> int | None\n"
     "Acquire, renew or take over the lease; None while another owner holds it.",
@@ -81,7 +81,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref)> acquire_uploader_lease{
   });
 }};
 
-Function<bool(Ref, Ref, Ref, Ref, Ref)> uploader_lease_is_held{
+Function uploader_lease_is_held{
     "uploader_lease_is_held(*, repository: object, data_directory_id: str, owner_id: str, "
     "now_utc: str, lease_epoch: int | None = None) -> bool",
     [](Ref repository, Ref data_directory_id, Ref owner_id, Ref now_utc, Ref lease_epoch) {
@@ -100,7 +100,7 @@ Function<bool(Ref, Ref, Ref, Ref, Ref)> uploader_lease_is_held{
   return !row.is_none();
 }};
 
-Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> require_uploader_lease_epoch{
+Function require_uploader_lease_epoch{
     "require_uploader_lease_epoch(cursor: Any, *, dialect: str, data_directory_id: str, "
     "owner_id: str, lease_epoch: int, now_utc: str) -> None\n"
     "Refuse what the caller's transaction is about to write, unless the lease still holds.",
@@ -112,7 +112,7 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref)> require_uploader_lease_epoch{
   require_current_lease({cursor, dialect}, directory, owner, epoch, now);
 }};
 
-Function<bool(Ref, Ref, Ref)> release_uploader_lease{
+Function release_uploader_lease{
     "release_uploader_lease(*, repository: object, data_directory_id: str, owner_id: str) -> bool",
     [](Ref repository, Ref data_directory_id, Ref owner_id) {
   require_repository(repository);

@@ -104,7 +104,7 @@ Object disk_pressure_record(Ref pressure) {
   return record;
 }
 
-Function<Object(Ref, Ref, Ref, Ref)> contributor_local_status{
+Function contributor_local_status{
     "contributor_local_status(*, repository: object, admission_depth: int = 0, "
     "admission_bytes: int = 0, disk_pressure: ContributorDiskPressureState | None = None) "
     "-> dict[str, Any]\n"

@@ -14,7 +14,7 @@ const Statement mark_sending{
     "attempt_count = attempt_count + 1, updated_at_utc = ? WHERE attempt_id = ? "
     "AND state = 'prepared' AND lease_owner_id = ? AND lease_epoch = ?"};
 
-Function<void(Ref, Ref, Ref, Ref)> mark_upload_attempt_sending{
+Function mark_upload_attempt_sending{
     "mark_upload_attempt_sending(*, repository: object, batch: ContributorUploadBatch, "
     "compressed_bytes: int, now_utc: str) -> None",
     [](Ref repository, Ref batch, Ref compressed_bytes, Ref now_utc) {
@@ -128,7 +128,7 @@ void finish_attempt(const Sql& sql, const Finish& finish) {
                   batch.attr("lease_epoch"_n)});
 }
 
-Function<void(Ref, Ref, Ref, Ref, Ref, Ref, bool)> finish_upload_attempt{
+Function finish_upload_attempt{
     "finish_upload_attempt(*, repository: object, batch: ContributorUploadBatch, "
     "item_statuses: Sequence[str] | None, now_utc: str, retry_at_utc: str | None = None, "
     "error_code: str | None = None, quarantine: bool = False) -> None\n"

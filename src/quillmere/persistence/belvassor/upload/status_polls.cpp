@@ -75,7 +75,7 @@ Object list_due(const Sql& sql, const Listing& listing) {
   return to_tuple(batches);
 }
 
-Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> pending_status_attempts{
+Function pending_status_attempts{
     "pending_status_attempts(*, repository: object, data_directory_id: str, owner_id: str, "
     "lease_epoch: int, wallet_address: str, now_utc: str, limit: int = 8) "
     "-> tuple[ContributorUploadBatch, ...]\n"
@@ -100,7 +100,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> pending_status_attempts{
   });
 }};
 
-Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> pending_status_attempt{
+Function pending_status_attempt{
     "pending_status_attempt(*, repository: object, data_directory_id: str, owner_id: str, "
     "lease_epoch: int, wallet_address: str, now_utc: str) -> ContributorUploadBatch | None",
     [](Ref repository, Ref data_directory_id, Ref owner_id, Ref lease_epoch, Ref wallet_address,
@@ -110,7 +110,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref)> pending_status_attempt{
   return batches.truth() ? batches.item(0) : Object{None};
 }};
 
-Function<void(Ref, Ref, bool, Ref, Ref, Ref)> finish_status_attempt{
+Function finish_status_attempt{
     "finish_status_attempt(*, repository: object, batch: ContributorUploadBatch, complete: bool, "
     "now_utc: str, retry_at_utc: str | None = None, error_code: str | None = None) -> None",
     [](Ref repository, Ref batch, bool complete, Ref now_utc, Ref retry_at_utc, Ref error_code) {

@@ -79,7 +79,7 @@ void store(const Sql& sql, const State& state) {
                progress.bytes, progress.quarantined, state.now});
 }
 
-Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> record_uploader_state{
+Function record_uploader_state{
     "record_uploader_state(*, repository: object, data_directory_id: str, now_utc: str, "
     "paused: bool, pause_reason_code: str | None, last_success_at_utc: str | None = None, "
     "last_error_code: str | None = None, admission_depth: int = 0, admission_bytes: int = 0, "

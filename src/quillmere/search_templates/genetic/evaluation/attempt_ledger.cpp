@@ -43,8 +43,8 @@ bool holds(Ref state, Ref flag) { return state.item(flag).truth(); }
 
 // --- the queues ---------------------------------------------------------------------------
 
-Method<void(Ref, Ref, Ref)> init{"_ProcessAttemptLedger.__init__(self, ctx, indexed_batch)",
-                                 [](Ref self, Ref context, Ref batch) {
+Method init{"_ProcessAttemptLedger.__init__(self, ctx, indexed_batch)",
+            [](Ref self, Ref context, Ref batch) {
   self.set_attr("_ctx"_n, context);
   const Object graphs = make_dict();
   for (const Object& item : iterate(batch)) {
@@ -58,8 +58,7 @@ Method<void(Ref, Ref, Ref)> init{"_ProcessAttemptLedger.__init__(self, ctx, inde
   self.set_attr("_backtest_acknowledgement_queues"_n, None);
 }};
 
-Method<void(Ref)> prepare_for_processes{"_ProcessAttemptLedger.prepare_for_processes(self)",
-                                        [](Ref self) {
+Method prepare_for_processes{"_ProcessAttemptLedger.prepare_for_processes(self)", [](Ref self) {
   if (!self.attr("_backtest_boundary_queue"_n).is_none()) return;
   const Uninterrupted making;  // half a queue could not be closed
   const Object processes = tarnwick.get().call("_fork_context"_n);
@@ -91,20 +90,20 @@ void forget_unread_answer(Ref self, Ref index) {
 
 // --- the beginning of an attempt -----------------------------------------------------------
 
-Method<Object()> new_state{"_ProcessAttemptLedger._new_state()", [] {
+Method new_state{"_ProcessAttemptLedger._new_state()", [] {
   return make_dict("attempt_id"_k = None, "dispatched"_k = false, "worker_started"_k = false,
                    "backtest_started"_k = false, "finalized"_k = false, "failure_reason"_k = None,
                    "failure_detail"_k = None, "marker_attempt_id"_k = None);
 }};
 
-Method<Object(Ref, Ref)> state_for_event{"_ProcessAttemptLedger._state_for_event(self, event)",
-                                         [](Ref self, Ref event) {
+Method state_for_event{"_ProcessAttemptLedger._state_for_event(self, event)",
+                       [](Ref self, Ref event) {
   const Object index = event.item("candidate_index"_n);
   const Object key = key_of(index, event.item("attempt"_n));
   return make_tuple(key, state_at(self, key));
 }};
 
-Method<Object(Ref, Ref, Ref)> start_backtest_attempt{
+Method start_backtest_attempt{
     "_ProcessAttemptLedger._start_backtest_attempt(self, candidate_index, attempt_number)",
     [](Ref self, Ref candidate_index, Ref attempt_number) {
   const Object key = key_of(candidate_index, attempt_number);
@@ -142,8 +141,8 @@ void answer_request(Ref self, Ref request) {
   answers.call("put"_n, make_tuple(index, number, true, None, attempt_id));
 }
 
-Method<void(Ref)> drain_backtest_boundaries{
-    "_ProcessAttemptLedger._drain_backtest_boundaries(self)", [](Ref self) {
+Method drain_backtest_boundaries{"_ProcessAttemptLedger._drain_backtest_boundaries(self)",
+                                 [](Ref self) {
   const Object requests = self.attr("_backtest_boundary_queue"_n);
   const Object reader = read_end(requests);
   if (reader.is_none()) return;
@@ -153,14 +152,13 @@ Method<void(Ref)> drain_backtest_boundaries{
   }
 }};
 
-Method<void(Ref)> poll_backtest_boundaries{"_ProcessAttemptLedger.poll_backtest_boundaries(self)",
-                                           [](Ref self) { drain(self); }};
+Method poll_backtest_boundaries{"_ProcessAttemptLedger.poll_backtest_boundaries(self)",
+                                [](Ref self) { drain(self); }};
 
 // --- its end -------------------------------------------------------------------------------
 
-Method<void(Ref, Ref, Ref, Ref)> finalize_state{
-    "_ProcessAttemptLedger._finalize_state(self, state, reason, detail=None)",
-    [](Ref self, Ref state, Ref reason, Ref detail) {
+Method finalize_state{"_ProcessAttemptLedger._finalize_state(self, state, reason, detail=None)",
+                      [](Ref self, Ref state, Ref reason, Ref detail) {
   if (!holds(state, "finalized"_n)) {
     const Object attempt_id = state.item("attempt_id"_n);
     if (!attempt_id.is_none())
@@ -173,8 +171,7 @@ Method<void(Ref, Ref, Ref, Ref)> finalize_state{
   self.call("_clear_marker"_n, state);
 }};
 
-Method<void(Ref, Ref)> clear_marker{"_ProcessAttemptLedger._clear_marker(self, state)",
-                                    [](Ref self, Ref state) {
+Method clear_marker{"_ProcessAttemptLedger._clear_marker(self, state)", [](Ref self, Ref state) {
   const Object marker = state.item_or("marker_attempt_id"_n, None);
   if (marker.is_none()) return;
   engine.get().call("_clear_evaluation_attempt_marker"_n, self.attr("_ctx"_n).attr("_tracker"_n),
@@ -192,8 +189,7 @@ void finalize_predecessor(Ref self, Ref index, Ref number) {
                                   state.item("failure_detail"_n)});
 }
 
-Method<void(Ref, Ref)> pre_dispatch{"_ProcessAttemptLedger.pre_dispatch(self, event)",
-                                    [](Ref self, Ref event) {
+Method pre_dispatch{"_ProcessAttemptLedger.pre_dispatch(self, event)", [](Ref self, Ref event) {
   drain(self);
   const Object index = to_int(event.item("candidate_index"_n));
   const Object number = to_int(event.item("attempt"_n));
@@ -235,8 +231,7 @@ void note_failure(Ref state, Ref event) {
   }
 }
 
-Method<void(Ref, Ref)> lifecycle{"_ProcessAttemptLedger.lifecycle(self, event)",
-                                 [](Ref self, Ref event) {
+Method lifecycle{"_ProcessAttemptLedger.lifecycle(self, event)", [](Ref self, Ref event) {
   drain(self);
   const Object name = event.item_or("event"_n, None);
   if (is_text(name, "ok")) return;
@@ -254,8 +249,7 @@ Method<void(Ref, Ref)> lifecycle{"_ProcessAttemptLedger.lifecycle(self, event)",
               {state, state.item("failure_reason"_n), state.item("failure_detail"_n)});
 }};
 
-Method<void(Ref, Ref)> progress{"_ProcessAttemptLedger.progress(self, event)",
-                                [](Ref self, Ref event) {
+Method progress{"_ProcessAttemptLedger.progress(self, event)", [](Ref self, Ref event) {
   drain(self);
   const Object name = event.item_or("event"_n, None);
   const bool has_started = is_text(name, "started");
@@ -271,7 +265,7 @@ Method<void(Ref, Ref)> progress{"_ProcessAttemptLedger.progress(self, event)",
 
 // --- what becomes of its results -----------------------------------------------------------
 
-Method<Object(Ref, Ref, Ref)> apply_child_evidence{
+Method apply_child_evidence{
     "_ProcessAttemptLedger.apply_child_evidence(self, candidate_index, evidence)",
     [](Ref self, Ref candidate_index, Ref evidence) -> Object {
   drain(self);
@@ -290,15 +284,14 @@ Method<Object(Ref, Ref, Ref)> apply_child_evidence{
   return None;
 }};
 
-Method<Object(Ref, Ref)> source_attempt_id{
-    "_ProcessAttemptLedger.source_attempt_id(self, candidate_index)",
-    [](Ref self, Ref candidate_index) {
+Method source_attempt_id{"_ProcessAttemptLedger.source_attempt_id(self, candidate_index)",
+                         [](Ref self, Ref candidate_index) {
   drain(self);
   const Object state = current_state(self, candidate_index);
   return state.is_none() ? state : state.item("attempt_id"_n);
 }};
 
-Method<Object(Ref, Ref, Ref, Ref)> failure_evidence{
+Method failure_evidence{
     "_ProcessAttemptLedger.failure_evidence(self, candidate_index, reason, detail=None)",
     [](Ref self, Ref candidate_index, Ref reason, Ref detail) {
   drain(self);
@@ -309,23 +302,21 @@ Method<Object(Ref, Ref, Ref, Ref)> failure_evidence{
                                    is_cancelled(self)});
 }};
 
-Method<void(Ref, Ref)> mark_parent_finalized{
-    "_ProcessAttemptLedger.mark_parent_finalized(self, candidate_index)",
-    [](Ref self, Ref candidate_index) {
+Method mark_parent_finalized{"_ProcessAttemptLedger.mark_parent_finalized(self, candidate_index)",
+                             [](Ref self, Ref candidate_index) {
   const Object state = current_state(self, candidate_index);
   if (state.is_none()) return;
   state.set_item("finalized"_n, true);
   self.call("_clear_marker"_n, state);
 }};
 
-Method<void(Ref, Ref)> acknowledge_parent_persistence_failure{
+Method acknowledge_parent_persistence_failure{
     "_ProcessAttemptLedger.acknowledge_parent_persistence_failure(self, candidate_index)\n"
     "Acknowledge the resource-blocked finality already written by the parent.",
     [](Ref self, Ref candidate_index) { self.call("mark_parent_finalized"_n, candidate_index); }};
 
-Method<void(Ref, Ref, Ref)> finalize_all_open{
-    "_ProcessAttemptLedger.finalize_all_open(self, reason, detail=None)",
-    [](Ref self, Ref reason, Ref detail) {
+Method finalize_all_open{"_ProcessAttemptLedger.finalize_all_open(self, reason, detail=None)",
+                         [](Ref self, Ref reason, Ref detail) {
   const Uninterrupted closing;
   Object first_error;  // which keeps no other attempt open
   const auto try_to = [&](auto act) {

@@ -112,19 +112,16 @@ Function<void(Ref, Ref)> restore_child_parent_operation{
 
 namespace {
 
-Method<void(Ref, Ref, Ref)> snapshot_init{
-    "_ChildSyncSnapshot.__init__(self, sync_mgr, found_pnl_paths)",
-    [](Ref self, Ref sync_manager, Ref paths) {
+Method snapshot_init{"_ChildSyncSnapshot.__init__(self, sync_mgr, found_pnl_paths)",
+                     [](Ref self, Ref sync_manager, Ref paths) {
   self.set_attr("_sync_mgr"_n, sync_manager);
   self.set_attr("_found_pnl_paths"_n, paths.truth() ? to_tuple(paths) : make_tuple());
 }};
 
-Method<Object(Ref)> snapshot_request{"_ChildSyncSnapshot.request_for_sync(self)", [](Ref self) {
-  return to_list(self.attr("_found_pnl_paths"_n));
-}};
+Method snapshot_request{"_ChildSyncSnapshot.request_for_sync(self)",
+                        [](Ref self) { return to_list(self.attr("_found_pnl_paths"_n)); }};
 
-Method<Object(Ref)> snapshot_manifest{"_ChildSyncSnapshot.get_manifest(self)",
-                                      [](Ref self) -> Object {
+Method snapshot_manifest{"_ChildSyncSnapshot.get_manifest(self)", [](Ref self) -> Object {
   const Object get_manifest = self.attr("_sync_mgr"_n).attr_or("get_manifest"_n, None);
   return is_callable(get_manifest) ? get_manifest() : Object{None};
 }};

@@ -25,12 +25,11 @@ std::uint64_t number_of(Ref key) {
   return number;
 }
 
-Method<bool(Ref, Ref)> has{"_SeenGraphs.__contains__(self, key)", [](Ref self, Ref key) {
+Method has{"_SeenGraphs.__contains__(self, key)", [](Ref self, Ref key) {
   return checked(PySet_Contains(self.get(), to_object(number_of(key)).get())) != 0;
 }};
 
-Method<void(Ref, Ref)> add{"_SeenGraphs.add(self, key)",
-                           [](Ref self, Ref key) { insert(self, number_of(key)); }};
+Method add{"_SeenGraphs.add(self, key)", [](Ref self, Ref key) { insert(self, number_of(key)); }};
 
 }  // namespace
 

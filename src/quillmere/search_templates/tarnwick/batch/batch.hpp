@@ -28,9 +28,7 @@ struct Candidate {
   Object result{};
 
   // The caller's own number of it.
-  Object index() const {
-    return given.attr("candidate_index"_n);
-  }
+  Object index() const { return given.attr("candidate_index"_n); }
 };
 
 // What a worker has announced to run.

@@ -11,12 +11,12 @@ Object at_least_one(Ref count) {
   return count.less(one) ? one : Object{count};
 }
 
-Method<bool(Ref)> was_reduced{
+Method was_reduced{
     "WorkerCountResolution.was_reduced(self) -> bool\n"
     "Whether fewer workers are used than were requested.",
     [](Ref self) { return self.attr("resolved"_n).less(self.attr("requested"_n)); }};
 
-Method<Object(Ref)> limiting_factors{
+Method limiting_factors{
     "WorkerCountResolution.limiting_factors(self) -> tuple[str, ...]\n"
     "The names of the limits that the resolved count meets.",
     [](Ref self) {

@@ -35,36 +35,35 @@ struct LockedWorker : Worker {
   Locked lock;
 };
 
-Method<void(Ref, Ref, Ref)> init{"_OwnedWorkerProcess.__init__(self, process, context)",
-                                 [](Ref self, Ref process, Ref context) {
+Method init{"_OwnedWorkerProcess.__init__(self, process, context)",
+            [](Ref self, Ref process, Ref context) {
   self.set_attr("_process"_n, process);
   self.set_attr("_cleanup_authority"_n,
                 process_cleanup_authority_record(process, context,
                                                  "process_pid"_k = process.attr_or("pid"_n, None)));
 }};
 
-Method<Object(Ref, Ref, Ref)> adopt_started_for_test{
-    "_OwnedWorkerProcess.adopt_started_for_test(cls, process, context)",
-    [](Ref type, Ref process, Ref context) {
+Method adopt_started_for_test{"_OwnedWorkerProcess.adopt_started_for_test(cls, process, context)",
+                              [](Ref type, Ref process, Ref context) {
   const Object self = type(process, context);
   const LockedWorker worker{self};
   capture_managed_process_group(self, true);
   return self;
 }};
 
-Method<Object(Ref)> pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
+Method pid{"_OwnedWorkerProcess.pid(self)", [](Ref self) {
   const Worker worker{self};
   const Object recorded = worker.authority.attr("process_pid"_n);
   return recorded.is_none() ? worker.process.attr_or("pid"_n, None) : recorded;
 }};
 
-Method<Object(Ref)> name{"_OwnedWorkerProcess.name(self)",
-                         [](Ref self) { return name_of(self.attr("_process"_n)); }};
+Method name{"_OwnedWorkerProcess.name(self)",
+            [](Ref self) { return name_of(self.attr("_process"_n)); }};
 
-Method<Object(Ref)> sentinel{"_OwnedWorkerProcess.sentinel(self)",
-                             [](Ref self) { return self.attr("_process"_n).attr("sentinel"_n); }};
+Method sentinel{"_OwnedWorkerProcess.sentinel(self)",
+                [](Ref self) { return self.attr("_process"_n).attr("sentinel"_n); }};
 
-Method<Object(Ref)> exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
+Method exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
   const LockedWorker worker{self};
   if (worker.knows("process_closed"_n)) return worker.authority.attr("process_exitcode"_n);
   const Object exitcode = worker.process.attr("exitcode"_n);
@@ -113,14 +112,14 @@ void secure(Ref self, Step step) {
   }
 }
 
-Method<void(Ref)> start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
+Method start{"_OwnedWorkerProcess.start(self)", [](Ref self) {
   const Uninterrupted start;
   const LockedWorker worker{self};
   fork(worker);
   secure(self, [&] { capture_managed_process_group(self, true); });
 }};
 
-Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
+Method is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
   const LockedWorker worker{self};
   if (worker.knows("process_closed"_n) || worker.knows("cleanup_complete"_n)) return false;
   if (self.attr("pid"_n).is_none()) return false;
@@ -129,8 +128,7 @@ Method<bool(Ref)> is_alive{"_OwnedWorkerProcess.is_alive(self)", [](Ref self) {
   return worker.process.call("is_alive"_n).truth();
 }};
 
-Method<void(Ref, Ref)> join{"_OwnedWorkerProcess.join(self, timeout=None)",
-                            [](Ref self, Ref timeout) {
+Method join{"_OwnedWorkerProcess.join(self, timeout=None)", [](Ref self, Ref timeout) {
   const LockedWorker worker{self};
   if (worker.knows("process_closed"_n)) return;
   worker.process.call("join"_n, "timeout"_k = timeout);
@@ -138,7 +136,7 @@ Method<void(Ref, Ref)> join{"_OwnedWorkerProcess.join(self, timeout=None)",
   if (!exitcode.is_none()) record_exit(worker.authority, exitcode);
 }};
 
-Method<void(Ref)> close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) {
+Method close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) {
   const LockedWorker worker{self};
   if (worker.knows("process_closed"_n)) return;
   const Object exitcode = worker.process.attr("exitcode"_n);
@@ -150,15 +148,14 @@ Method<void(Ref)> close_process{"_OwnedWorkerProcess.close(self)", [](Ref self) 
   worker.authority.set_attr("process_closed"_n, true);
 }};
 
-Method<void(Ref)> terminate{"_OwnedWorkerProcess.terminate(self)",
-                            [](Ref self) { LockedWorker{self}.process.call("terminate"_n); }};
+Method terminate{"_OwnedWorkerProcess.terminate(self)",
+                 [](Ref self) { LockedWorker{self}.process.call("terminate"_n); }};
 
-Method<void(Ref)> kill_process{"_OwnedWorkerProcess.kill(self)",
-                               [](Ref self) { LockedWorker{self}.process.call("kill"_n); }};
+Method kill_process{"_OwnedWorkerProcess.kill(self)",
+                    [](Ref self) { LockedWorker{self}.process.call("kill"_n); }};
 
 // Everything else is the host's process object's own.
-Method<Object(Ref, Ref)> getattr{"_OwnedWorkerProcess.__getattr__(self, name)",
-                                 [](Ref self, Ref name) {
+Method getattr{"_OwnedWorkerProcess.__getattr__(self, name)", [](Ref self, Ref name) {
   // Not `self._process`: on an instance that is still being copied that would come back here.
   const Object process = Object::take(PyObject_GenericGetAttr(self.get(), "_process"_n.get()));
   return process.attr(name);

@@ -143,9 +143,8 @@ void note_end(Ref self) {
   self.set_attr("_reaped"_n, true);
 }
 
-Method<void(Ref, Ref, Ref, Ref)> anchor_init{
-    "_SpawnedProcessGroupAnchor.__init__(self, process, pidfd, name)",
-    [](Ref self, Ref process, Ref pidfd, Ref name) {
+Method anchor_init{"_SpawnedProcessGroupAnchor.__init__(self, process, pidfd, name)",
+                   [](Ref self, Ref process, Ref pidfd, Ref name) {
   self.set_attr("_process"_n, process);
   self.set_attr("pid"_n, to_int(process.attr("pid"_n)));
   self.set_attr("_pidfd"_n, to_int(pidfd));
@@ -154,17 +153,17 @@ Method<void(Ref, Ref, Ref, Ref)> anchor_init{
   self.set_attr("_terminal_observed"_n, false);
 }};
 
-Method<Object(Ref)> anchor_sentinel{"_SpawnedProcessGroupAnchor.sentinel(self)", [](Ref self) {
+Method anchor_sentinel{"_SpawnedProcessGroupAnchor.sentinel(self)", [](Ref self) {
   const Object pidfd = self.attr("_pidfd"_n);
   if (to_integer(pidfd) < 0) raise(PyExc_ValueError, "ownership-anchor pidfd is closed");
   return pidfd;
 }};
 
-Method<void(Ref)> anchor_kill{"_SpawnedProcessGroupAnchor.kill(self)",
-                              [](Ref self) { self.attr("_process"_n).call("kill"_n); }};
+Method anchor_kill{"_SpawnedProcessGroupAnchor.kill(self)",
+                   [](Ref self) { self.attr("_process"_n).call("kill"_n); }};
 
-Method<void(Ref, Ref)> anchor_join{"_SpawnedProcessGroupAnchor.join(self, timeout=None)",
-                                   [](Ref self, Ref timeout) {
+Method anchor_join{"_SpawnedProcessGroupAnchor.join(self, timeout=None)",
+                   [](Ref self, Ref timeout) {
   if (self.attr("_reaped"_n).truth()) return;
   std::optional<double> bound_seconds;
   if (!timeout.is_none()) bound_seconds = waiting_time(to_double(timeout));
@@ -174,17 +173,16 @@ Method<void(Ref, Ref)> anchor_join{"_SpawnedProcessGroupAnchor.join(self, timeou
   self.call("_close_pidfd"_n);
 }};
 
-Method<bool(Ref)> anchor_terminal_observed{
-    "_SpawnedProcessGroupAnchor.terminal_observed(self)",
-    [](Ref self) { return self.attr("_terminal_observed"_n).truth(); }};
+Method anchor_terminal_observed{"_SpawnedProcessGroupAnchor.terminal_observed(self)",
+                                [](Ref self) { return self.attr("_terminal_observed"_n).truth(); }};
 
-Method<void(Ref)> anchor_close_pidfd{"_SpawnedProcessGroupAnchor._close_pidfd(self)", [](Ref self) {
+Method anchor_close_pidfd{"_SpawnedProcessGroupAnchor._close_pidfd(self)", [](Ref self) {
   const Object pidfd = self.attr("_pidfd"_n);
   self.set_attr("_pidfd"_n, -1);
   if (to_integer(pidfd) >= 0) bound("os"_n).call("close"_n, pidfd);
 }};
 
-Method<void(Ref)> anchor_close{"_SpawnedProcessGroupAnchor.close(self)", [](Ref self) {
+Method anchor_close{"_SpawnedProcessGroupAnchor.close(self)", [](Ref self) {
   if (!self.attr("_reaped"_n).truth()) {
     if (self.attr("_process"_n).call("poll"_n).is_none())
       raise(PyExc_ValueError, "ownership anchor is still alive");

@@ -62,8 +62,7 @@ bool has_pidfds() {
   }).has_value();
 }
 
-Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
-                              [](Ref self, Ref process) {
+Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref process) {
   const Object os = bound("os"_n);
   Descriptor maker = open_pidfd(os.call("getpid"_n));
   let_programs_start();
@@ -91,8 +90,7 @@ Method<void(Ref, Ref)> launch{"_WorkerLauncher._launch(self, process_obj)",
 }};
 
 // The exit code, or None while the process runs.
-Method<Object(Ref, Ref)> poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)",
-                                       [](Ref self, Ref flag) {
+Method poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)", [](Ref self, Ref flag) {
   const auto poll = [&] { return fork_launcher().call("poll"_n, self, flag); };
   Object code = poll();
   if (!code.is_none() || !wait_for_sentinels(make_list(self.attr("sentinel"_n)), 0.0).truth())
@@ -122,13 +120,12 @@ void collect_program(Ref self, Ref options) {
   self.set_attr("returncode"_n, code);
 }
 
-Method<Object(Ref)> poll_program{"_StartedProgram.poll(self)", [](Ref self) {
+Method poll_program{"_StartedProgram.poll(self)", [](Ref self) {
   collect_program(self, bound("os"_n).attr("WNOHANG"_n));
   return self.attr("returncode"_n);
 }};
 
-Method<Object(Ref, Ref)> wait_for_program{"_StartedProgram.wait(self, timeout=None)",
-                                          [](Ref self, Ref timeout) {
+Method wait_for_program{"_StartedProgram.wait(self, timeout=None)", [](Ref self, Ref timeout) {
   if (timeout.is_none()) {
     collect_program(self, to_object(0));
     return self.attr("returncode"_n);
@@ -142,7 +139,7 @@ Method<Object(Ref, Ref)> wait_for_program{"_StartedProgram.wait(self, timeout=No
   return self.attr("returncode"_n);
 }};
 
-Method<void(Ref)> kill_program{"_StartedProgram.kill(self)", [](Ref self) {
+Method kill_program{"_StartedProgram.kill(self)", [](Ref self) {
   if (self.call("poll"_n).is_none())
     bound("os"_n).call("kill"_n, {self.attr("pid"_n), bound("_SIGKILL"_n)});
 }};
