@@ -56,6 +56,11 @@ Object to_text(Ref value) {
                                            : Object::take(PyObject_Str(value.get()));
 }
 
+Object as_text(Ref value) {
+  return PyUnicode_Check(value.get()) ? Object::take(PyUnicode_FromObject(value.get()))
+                                      : to_text(value);
+}
+
 Object to_repr(Ref value) { return Object::take(PyObject_Repr(value.get())); }
 
 Object to_list(Ref value) { return Object::take(PySequence_List(value.get())); }

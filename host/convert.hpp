@@ -117,6 +117,7 @@ Object to_object(const T& value) {
 Object to_int(Ref value);         // int(x)
 double to_double(Ref value);      // float(x)
 Object to_text(Ref value);        // str(x)
+Object as_text(Ref value);        // the same, but for a text of a subclass its own characters
 Object to_repr(Ref value);        // repr(x)
 Object to_list(Ref value);        // list(x)
 Object to_tuple(Ref value);       // tuple(x)

@@ -2,6 +2,7 @@
 
 import json
 import threading
+from enum import Enum
 from http.server import BaseHTTPRequestHandler, HTTPServer
 from types import SimpleNamespace
 
@@ -110,6 +111,8 @@ def test_buckets_and_addresses(monkeypatch):
 
     _sarnovel.os.environ[own] = "mine"
     assert _sarnovel.quillmere_aggregation_bucket() == "mine"
-    assert _sarnovel.quillmere_data_uri("/a/", "", "///", 7, " b//c ") == "gs://mine/a/7/ b//c "
+    kind = Enum("Kind", {"DAILY": "daily/"}, type=str)
+    parts = ("/a/", "", "///", 7, " b//c ", kind.DAILY)
+    assert _sarnovel.quillmere_data_uri(*parts) == "gs://mine/a/7/ b//c /daily"
     _sarnovel.os.environ[aggregation] = "other"
     assert _sarnovel.quillmere_aggregation_bucket() == "other"

@@ -68,7 +68,7 @@ Function aggregation_bucket{
 Function clean_uri_parts{"_clean_uri_parts(parts: Iterable[Any]) -> list[str]", [](Ref parts) {
   std::vector<Object> clean;
   for (const Object& part : iterate(parts)) {
-    const Object name = to_text(part).call("strip"_n, "/");
+    const Object name = as_text(part).call("strip"_n, "/");
     if (name.truth()) clean.push_back(name);
   }
   return clean;
@@ -79,7 +79,7 @@ Function data_uri{
     "Return the URI of an object in the data bucket.",
     [](Ref parts) {
   std::vector<Object> path = clean_uri_parts(parts);
-  path.insert(path.begin(), to_text(data_bucket()));
+  path.insert(path.begin(), as_text(data_bucket()));
   return text("gs://", joined("/"_n, path));
 }};
 

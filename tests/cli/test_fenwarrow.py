@@ -289,6 +289,20 @@ class Colour(str, Enum):
     RED = "red"
 
 
+class Detail(str, Enum):
+    STATE = "state"
+
+
+def test_a_member_of_an_enumeration_is_shown_as_the_text_that_it_is():
+    worker = {"state": Colour.RED, "algorithm": Colour.RED}
+    lines = render_fenwarrow(["status"], {"algorithm_state": worker, "recent_errors": [Colour.RED]})
+    assert lines[1:3] == ["Algorithm: Colour.RED", "Process: red"]  # the name is printed as it is
+    assert lines[-1] == "Recent errors: red"
+    check(
+        "status events", {"events": [{Detail.STATE: Colour.RED}]}, ["Events:", "- event state=red"]
+    )
+
+
 BROKEN = OSError("disk full")
 
 

@@ -26,7 +26,7 @@ Function<Object(Ref, Ref)> render_callback_registration{
   if (is_text(kind, "file") && path.truth())
     lines.push_back(text("Path: ", path));
   else if (is_text(kind, "scheduled_improvement") && interval.truth())
-    lines.push_back(text("Interval: ", text_of(interval, ""_n), " seconds"));
+    lines.push_back(text("Interval: ", shown(interval), " seconds"));
   return to_object(lines);
 }};
 

@@ -14,7 +14,8 @@ Object event_line(Ref event) {
   const Object keys = to_list(event);
   checked(PyList_Sort(keys.get()));
   for (const Object& key : iterate(keys))
-    if (event_details.get().contains(key)) parts.push_back(text(key, "=", shown(event, key)));
+    if (event_details.get().contains(key))
+      parts.push_back(text({as_text(key), "=", shown(event, key)}));
   return joined(" "_n, parts);
 }
 

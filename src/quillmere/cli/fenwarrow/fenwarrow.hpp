@@ -53,9 +53,10 @@ inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }
 
 inline Object mapping_entry(Ref mapping, Ref key) { return as_mapping(entry(mapping, key)); }
 
-// An entry as it is shown; only None takes the fallback.
+// A value or an entry as it is shown within a line; only None takes the fallback.
+inline Object shown(Ref value) { return as_text(text_of(value, ""_n)); }
 inline Object shown(Ref mapping, Ref key, Ref fallback = ""_n) {
-  return text_of(entry(mapping, key), fallback);
+  return as_text(text_of(entry(mapping, key), fallback));
 }
 
 // With one decimal.

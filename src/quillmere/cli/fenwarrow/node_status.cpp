@@ -14,7 +14,7 @@ std::optional<double> number(Ref value) {
 
 Lines shown_items(Ref list) {
   Lines items;
-  for (const Object& item : iterate(list)) items.push_back(text_of(item, ""_n));
+  for (const Object& item : iterate(list)) items.push_back(shown(item));
   return items;
 }
 
@@ -81,7 +81,7 @@ Function<Object(Ref)> download_line{"_download_line(progress)", [](Ref progress)
   const Object completed = entry(progress, "completed_bytes"_n);
   const Object total = entry(progress, "total_bytes"_n);
   if (!completed.is_none() && !total.is_none())
-    parts.push_back(text({"(", text_of(completed, ""_n), "/", text_of(total, ""_n), " bytes)"}));
+    parts.push_back(text({"(", shown(completed), "/", shown(total), " bytes)"}));
   return joined(" "_n, parts);
 }};
 
@@ -109,8 +109,9 @@ Function<Object(Ref, Ref)> feature_rotation_line{"_feature_rotation_line(status,
   add("Feature rotation: ", shown(status, "state"_n, "unknown"_n));
   add("budget=", shown(settings, "feature_budget_gb"_n, "default"_n), "GB");
   add("market=", shown(settings, "market"_n, "unknown"_n));
-  add("universes=", PyList_Check(universes.get()) ? joined(","_n, shown_items(universes))
-                                                  : text_of(universes, "unknown"_n));
+  add("universes=", PyList_Check(universes.get())
+                        ? joined(","_n, shown_items(universes))
+                        : shown(settings, "named_universes"_n, "unknown"_n));
   add("algorithm=", shown(settings, "algorithm"_n, "unknown"_n));
   add_if_given("family=", settings, "family"_n);
   add_if_given("subfamily=", settings, "subfamily"_n);

@@ -8,8 +8,6 @@ Object entry_of(Ref value, Ref key) {
   return PyDict_Check(value.get()) ? value.item_or(key, None) : Object{None};
 }
 
-Object as_text(Ref value) { return is_text(value) ? Object{value} : to_text(value); }
-
 Function<Object(Ref, Ref)> number{"_number(value, default=0.0)", [](Ref value, Ref fallback) {
   const auto read = if_readable([&] { return to_double(value); });
   return read ? to_object(*read) : Object{fallback};

@@ -15,7 +15,6 @@ extern Function<Object(Ref)> evaluation_exception_failure;
 // The parameters of any callable, by name, or nothing when it does not tell.
 std::optional<Object> parameters_of(Ref callable);
 Object entry_of(Ref value, Ref key);  // of a dictionary; None when it has none or is none
-Object as_text(Ref value);            // a text as it is, everything else by str()
 
 extern Function<Object(Ref, Ref)> build_attempt_column_inventory;
 extern Function<Object(Ref)> attempt_json_ready;

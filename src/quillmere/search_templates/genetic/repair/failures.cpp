@@ -71,7 +71,7 @@ Function<Object(Ref)> failure_signature{"_failure_signature(result)", [](Ref res
   if (is_map(failures))
     for (const Object& reason : iterate(failures))
       // Its characters, also of a member of an enumeration.
-      if (is_text(reason)) append(reasons, Object::take(PyUnicode_FromObject(reason.get())));
+      if (is_text(reason)) append(reasons, as_text(reason));
   checked(PyList_Sort(reasons.get()));
   return to_tuple(reasons);
 }};
