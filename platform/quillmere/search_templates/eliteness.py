@@ -24,4 +24,4 @@ def score_candidate(
 def _node_count(node):
     if not isinstance(node, dict):
         return 0
-    return 1 + sum(map(_node_count, node.get("children", ())))
+    return 1 + sum(map(_node_count, node.get("children") or ()))

@@ -28,7 +28,7 @@ MARKET = make_market(1, days=1, assets=5)
 
 def graph(number):
     volume = {"type": "feature", "node": "volume", "children": []}
-    window = {"type": "int", "node": 2 + number}
+    window = {"type": "int", "node": 2 + number, "children": None}  # a leaf may say so
     return {"type": "rotation", "node": "mean", "children": [volume, window]}
 
 

@@ -59,6 +59,16 @@ Object make_intake(Ref context, Ref ledger, bool submits_at_once, Ref results) {
   });
 }
 
+// One that contains itself would keep the evaluator looking for its features for ever. Like the
+// evaluator, this takes only lists and tuples for children.
+void refuse_endless(Ref graph) {
+  if (!is_map(graph)) return;
+  const RecursionGuard guard;
+  const Object children = graph_data::children(graph);
+  if (!is_list_or_tuple(children)) return;
+  for (const Object& child : iterate(children)) refuse_endless(child);
+}
+
 struct Candidate {
   Object index;
   Object graph;
@@ -68,8 +78,7 @@ class BatchRun {
  public:
   BatchRun(Ref context, Ref graphs, Ref timeout) : context_(context), timeout_(timeout) {
     for (const Object& graph : iterate(graphs)) {
-      // One that contains itself would keep the evaluator looking for its features for ever.
-      graph_data::walk(graph, [](Ref, const graph_data::Path&) {});
+      refuse_endless(graph);
       remaining_.push_back({to_object(remaining_.size()), graph});
     }
   }
