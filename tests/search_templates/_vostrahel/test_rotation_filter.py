@@ -3,8 +3,10 @@
 import logging
 import random
 import signal
+from enum import IntEnum
 from types import SimpleNamespace
 
+import numpy as np
 import pytest
 
 from quillmere.search_templates import _vostrahel as support
@@ -223,6 +225,18 @@ def test_safe_rotation_carries_its_inputs_and_concrete_values(exclusions):
     assert type(spec["config_children"][2]["node"]) is float
     steps[1]["a"].append(3)
     assert spec["config_children"][5]["node"] == [1, {"a": [2.5, None]}]
+
+
+class Window(IntEnum):
+    HOUR = 60
+
+
+def test_specs_hold_plain_texts_and_integers():
+    params = [DATA, config("int", Window.HOUR), config("string", np.str_("fast"))]
+    (spec,) = support._signal_generation_safe_rotations([rotation(np.str_("mix"), params)])
+    (feature,) = support._halvaric_feature_specs([{"name": np.str_("close")}])
+    held = [feature["name"], spec["name"], *(child["node"] for child in spec["config_children"])]
+    assert repr(held) == "['close', 'mix', 60, 'fast']"
 
 
 @pytest.mark.parametrize(

@@ -40,7 +40,7 @@ Judged integer_child(Ref name, Ref parameter, Ref value, Ref window_limit) {
     return refuse(labelled(name), " has no safe int default/range");
   reason = config_value_reason(name, value, true);
   if (!reason.is_none()) return {None, reason};
-  return {child("int"_n, value), None};
+  return {child("int"_n, to_int(value)), None};
 }
 
 Judged float_child(Ref name, Ref parameter, Ref value) {
@@ -94,7 +94,7 @@ Function<Judged(Ref, Ref, Ref)> config_child{
     return {child("bool"_n, value), None};
   }
   if (!is_filled_text(value)) return refuse(labelled(name), " has no safe string default/range");
-  return {child("string"_n, value), None};
+  return {child("string"_n, as_text(value)), None};
 }};
 
 Function<Object(Ref, long long)> plain_config_value{"_halvaric_plain_config_value(value, depth=0)",

@@ -38,7 +38,7 @@ Function<Object(Ref, Ref)> feature_specs{"_halvaric_feature_specs(features, log_
     const Object families = entry.item_or("rotation_families"_n, None);
     const bool listed = is_list_or_tuple(families);
     specs.push_back(make_dict(
-        {"name"_k = name, "feature_family"_k = entry.item_or("feature_family"_n, ""_n),
+        {"name"_k = as_text(name), "feature_family"_k = entry.item_or("feature_family"_n, ""_n),
          "feature_subfamily"_k = entry.item_or("feature_subfamily"_n, ""_n),
          "rotation_families"_k = listed ? filled_texts(families) : std::vector<Object>{}}));
   }

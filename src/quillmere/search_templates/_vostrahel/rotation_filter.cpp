@@ -71,7 +71,7 @@ void judge_parameters(Ref name, Ref type, Ref fn, const Terms& terms, Findings& 
     const Object shown = schema.item_or("reason"_n, "unsupported rotation metadata"_n);
     return findings.refuse(name, shown, type, schema.item_or("reason"_n, None));
   }
-  findings.accept(make_dict({"name"_k = name, "function_type"_k = "rotation"_n,
+  findings.accept(make_dict({"name"_k = as_text(name), "function_type"_k = "rotation"_n,
                              "function_family"_k = fn.item_or("function_family"_n, ""_n),
                              "function_subfamily"_k = fn.item_or("function_subfamily"_n, ""_n),
                              "stateful"_k = fn.item_or("stateful"_n, None).truth(),
