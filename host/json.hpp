@@ -5,10 +5,9 @@
 
 namespace host {
 
-// Takes further options of the host's encoder.
+// Written by the calling module's own `json`; takes further options of its encoder.
 template <class... Options>
-Object canonical_json(Ref value, Options... options) {
-  const Object json = Object::take(PyImport_ImportModule("json"));
+Object canonical_json(Ref json, Ref value, Options... options) {
   return json.call("dumps"_n, value, "sort_keys"_k = true, "separators"_k = make_tuple(",", ":"),
                    options...);
 }

@@ -3,7 +3,7 @@ import json
 import math
 import random
 import struct
-from types import MappingProxyType
+from types import MappingProxyType, SimpleNamespace
 
 import numpy as np
 import pytest
@@ -103,6 +103,12 @@ def test_a_replaced_conversion_is_reached(monkeypatch):
     counts = dict.fromkeys(("row_count", *calderun._COUNT_FIELDS), 0)
     inventory = calderun.build_column_inventory(["a"], {"a": counts | {"min": 1.0}})
     assert inventory["columns"]["a"]["min"] == {"seen": 1.0}
+
+
+def test_a_replaced_encoder_is_reached(monkeypatch):
+    encoder = SimpleNamespace(dumps=lambda value, **options: (value, options["separators"]))
+    monkeypatch.setattr(calderun, "json", encoder)
+    assert calderun.json_text((1,)) == ([1], (",", ":"))
 
 
 class EndlessArray:

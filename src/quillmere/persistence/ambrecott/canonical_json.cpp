@@ -41,7 +41,9 @@ const Constant<long long> max_manifest_bytes{"MAX_MANIFEST_BYTES", 32 * 1024};
 Function<Object(Ref)> canonical_json_bytes{"canonical_json_bytes(value: Any) -> bytes",
                                            [](Ref value) {
   try {
-    const Object text = canonical_json(value, "ensure_ascii"_k = false, "allow_nan"_k = false);
+    const Object json = bound("json"_n);
+    const Object text =
+        canonical_json(json, value, "ensure_ascii"_k = false, "allow_nan"_k = false);
     return Object::take(PyUnicode_AsUTF8String(text.get()));
   } catch (const Error&) {
     const Caught error;

@@ -130,7 +130,8 @@ double share_in_common(Ref names, Ref others) {
 }
 
 Function<Object(Ref)> canonical_graph_string{"_canonical_graph_string(graph)", [](Ref graph) {
-  return canonical_json(plain_graph_data(graph));
+  const Object json = bound("_json"_n);
+  return canonical_json(json, plain_graph_data(graph));
 }};
 
 Function<Object(Ref)> deduplicate_graphs{"_deduplicate_graphs(graphs)", [](Ref graphs) {

@@ -58,7 +58,8 @@ Function<Object(Ref)> json_ready{
 Function<Object(Ref)> json_text{"json_text(value: Any | None) -> str | None",
                                 [](Ref value) -> Object {
   if (value.is_none()) return None;
-  return canonical_json(json_ready(value), "allow_nan"_k = false);
+  const Object json = bound("json"_n);
+  return canonical_json(json, json_ready(value), "allow_nan"_k = false);
 }};
 
 Function<Object(Ref)> graph_identity{"graph_identity(graph: Any) -> str", [](Ref graph) {
