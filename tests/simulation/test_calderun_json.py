@@ -111,13 +111,6 @@ def test_a_replaced_encoder_is_reached(monkeypatch):
     assert calderun.json_text((1,)) == ([1], (",", ":"))
 
 
-class EndlessArray:
-    __module__ = "numpy.core"
-
-    def tolist(self):
-        return self
-
-
 def test_values_without_a_text_fail_as_the_host_fails():
     loop = {}
     loop["a"] = [loop]
@@ -126,7 +119,7 @@ def test_values_without_a_text_fail_as_the_host_fails():
         ({"a": b"x"}, TypeError),
         (10**5000, ValueError),
         (loop, RecursionError),
-        (EndlessArray(), RecursionError),
+        (np.array([0.5], np.longdouble), TypeError),
     ):
         with pytest.raises(error):
             calderun.json_text(value)

@@ -320,6 +320,12 @@ def test_an_alarm_is_no_error_of_the_registry(alarm):
         support._signal_generation_safe_rotations([rotation()], registry=registry)
 
 
+def test_a_schema_is_held_to_any_node_budget():
+    for budget in (1, -5, -(2**63)):
+        params, reason = support._halvaric_schema_params(["data", "data"], budget)
+        assert (params, reason) == ([], "param_schema size 2 exceeds node budget child limit 1")
+
+
 def test_registry_cannot_clear_a_flag_of_the_vocabulary():
     functions = [rotation("f", engine_only=True)]
     registry = Registry({"f": SimpleNamespace(factory=dict, engine_only=False)})

@@ -23,7 +23,7 @@ Object size_reason(Py_ssize_t size, Ref node_limit) {
   if (size == 0) return "rotation metadata param_schema is empty"_n;
   if (node_limit.is_none()) return None;
   // The rotation itself takes one node.
-  const long long child_limit = std::max(saturated(node_limit) - 1, 1LL);
+  const long long child_limit = std::max(saturated(node_limit), 2LL) - 1;
   if (size <= child_limit) return None;
   return text("param_schema size ", size, " exceeds node budget child limit ", child_limit);
 }

@@ -20,6 +20,11 @@ bool is_numpy_value(Ref value) {
   return path.substr(0, path.find('.')) == "numpy";
 }
 
+// A number that the host has no type for comes back from `tolist` as it is.
+bool is_wide_number(Ref value, Ref listed) {
+  return listed.type() == value.type() && !listed.find_attr("__len__"_n);
+}
+
 Object ready_items(Ref items) {
   Object ready = make_list();
   for (const Object& item : iterate(items)) append(ready, json_ready(item));
@@ -44,7 +49,10 @@ Function<Object(Ref)> json_ready{
   if (stays_as_it_is(value)) return value;
   const RecursionGuard guard;
   if (is_numpy_value(value))
-    if (const Object to_list = value.find_attr("tolist"_n)) return json_ready(to_list());
+    if (const Object to_list = value.find_attr("tolist"_n)) {
+      const Object listed = to_list();
+      if (!is_wide_number(value, listed)) return json_ready(listed);
+    }
   if (PyFloat_Check(value.get())) {
     const double number = PyFloat_AS_DOUBLE(value.get());
     if (std::isfinite(number)) return value;
