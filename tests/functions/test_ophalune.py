@@ -39,9 +39,9 @@ def test_callers_own_what_they_get():
         ("parallel_safety", {}, "pass", {"results_match": True, "thread_count": 0}),
         (
             "parallel_safety",
-            {"thread_results": iter([1, 1, 2])},
+            {"thread_results": iter([1, 1, 2, 1])},
             "fail",
-            {"results_match": False, "thread_count": 3},
+            {"results_match": False, "thread_count": 4},
         ),
         (
             "parallel_safety",

@@ -177,8 +177,10 @@ def test_other_sound_evidence():
         CORRELATION | reason | {"metric": "pnl_mi", "gate": "pnl_mi", "comparator": "<", "value": 0}
     )
     verdicts = {"correlation_verdict": PASSED, "mi_verdict": mi}
+    malformed = calderun.build_matrix_column_inventory([(0.5, 1.0), (2.0,)], COLUMNS)
     mi_gate = SOUND["component"]["threshold_gate"] | reason | verdicts
     for sound, changes in (
+        ("accepted", {"per_column_inventory": malformed}),
         ("exact gate", {"failure_detail": None}),
         ("exact gate", {"failure_detail": json.dumps(TURNOVER).encode()}),
         ("exact gate", {"threshold_gate": gate, "failure_detail": TURNOVER | passing}),
