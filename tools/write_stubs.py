@@ -120,7 +120,7 @@ def main(target: str, compiled: str, others: str, *names: str) -> None:
             stub = Path(target, *name.split(".")).with_suffix(".pyi")
             stub.parent.mkdir(parents=True, exist_ok=True)
             stub.write_text(stub_text(import_module(f"quillmere.{name}")))
-    Path(target, "py.typed").touch()
+    Path(target, "py.typed").write_text("partial\n")  # the rest of the package tells its own types
 
 
 main(*sys.argv[1:])
