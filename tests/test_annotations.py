@@ -43,6 +43,14 @@ def test_a_strict_check_finds_the_one_mistake(tmp_path):
     mistaken = example.replace("timeout_seconds=10.0", 'timeout_seconds="10"')
     (tmp_path / "example.py").write_text(example)
     (tmp_path / "mistaken.py").write_text(mistaken)
+    uses = [
+        f"import quillmere.{name}\nquillmere.{name}.{known}"
+        for name in MODULES
+        for known, value in vars(importlib.import_module(f"quillmere.{name}")).items()
+        if not known.startswith("_")
+        and str(getattr(value, "__module__", "")).startswith("quillmere.")
+    ]
+    (tmp_path / "every_name.py").write_text("\n".join(uses))
     # Not all of our functions have annotations; the rest of the files is checked as strictly.
     (tmp_path / "mypy.ini").write_text("""
         [mypy]
@@ -50,7 +58,7 @@ def test_a_strict_check_finds_the_one_mistake(tmp_path):
         [mypy-quillmere.*]
         disable_error_code = no-untyped-def, type-arg
     """)
-    checked = ["example", "mistaken", *(f"quillmere.{name}" for name in MODULES)]
+    checked = ["example", "mistaken", "every_name", *(f"quillmere.{name}" for name in MODULES)]
     command = [sys.executable, "-m", "mypy", *(f"-m{name}" for name in checked)]
     found = subprocess.run(command, cwd=tmp_path, capture_output=True, text=True)
     mistake, summary = found.stdout.splitlines()

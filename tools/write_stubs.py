@@ -96,9 +96,13 @@ def stub_text(module: ModuleType) -> str:
         if name.startswith("__"):
             continue
         if isinstance(value, ModuleType):
-            imported[name] = f"import {value.__name__} as {name}"
+            package, _, module_name = value.__name__.rpartition(".")
+            source = f"from {package} " if package else ""
+            imported[name] = f"{source}import {module_name} as {name}"
         elif isinstance(value, GenericAlias | TypeVar) or not hasattr(value, "__name__"):
             own.append(value_text(name, value))
+        elif home == "builtins":
+            own.append(f"{name} = {value.__name__}")
         elif home != module.__name__:
             imported[name] = f"from {home} import {value.__name__} as {name}"
         elif isinstance(value, type):
@@ -106,8 +110,12 @@ def stub_text(module: ModuleType) -> str:
         else:
             own.append(function_text(name, value))
     text = "\n".join(own)
-    needed = [line for name, line in imported.items() if re.search(rf"\b{name}\b", text)]
-    return "\n".join([HEAD, *needed, text, ""])
+    told = [
+        line
+        for name, line in imported.items()
+        if not name.startswith("_") or re.search(rf"\b{name}\b", text)
+    ]
+    return "\n".join([HEAD, *told, text, ""])
 
 
 def main(target: str, compiled: str, others: str, *names: str) -> None:
