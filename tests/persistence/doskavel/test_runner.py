@@ -1,11 +1,14 @@
 """Batches: what is captured, what is passed over, and where the next one goes on."""
 
 import re
+from dataclasses import replace
 from types import SimpleNamespace
+from unittest.mock import Mock
 
 import pytest
 from contributor_store import event, rows, write
 from retained_history import add, add_owner, evaluation, new_gate, simulation
+from stand_ins import stand_in
 
 from quillmere.persistence import doskavel
 from quillmere.persistence.postgres_schema import POSTGRES_DDLS
@@ -155,6 +158,42 @@ def test_a_refused_batch_writes_nothing(store, loaded, error, message):
     with pytest.raises(error, match=message):
         new_runner(store, load_records=lambda after, limit: loaded).run_batch()
     assert checkpoints(store) == []
+
+
+def test_the_consent_is_renewed_during_a_replay(store):
+    gate, renewed = new_gate(), new_gate("2")
+
+    def renew(occurred_at_utc):
+        gate.consent = renewed.consent
+
+    gate.backfill_eligibility = renew
+    runner = new_runner(store, gate, load_records=load_numbers, batch_size=2)
+    assert [runner.run_batch().last_source_sort_key for _ in range(3)] == ["9", "11", "12"]
+    versions = "SELECT consent_version, completed FROM contributor_backfill_checkpoints"
+    assert rows(store, versions) == [("2", 1)]
+
+
+@pytest.mark.parametrize("cursor", [SimpleNamespace(), Mock()])
+def test_a_store_that_only_takes_notes_is_told_of_each_record(monkeypatch, cursor):
+    stand_in(monkeypatch, doskavel, _utc_now="now")
+    notes = []
+    cursor.execute = lambda statement, values: notes.append(values)
+    consent = ("1", "2026-01-01T00:00:00Z")
+    fixed = SimpleNamespace(execute=print, fetchone=lambda: ("k", *consent, 0))
+    store = SimpleNamespace(
+        dialect="sqlite",
+        _run_contributor_read=lambda operation: operation(fixed, "sqlite"),
+        _run_contributor_transaction=lambda operation: operation(cursor, "sqlite"),
+        capture_contributor_events=lambda source_mutation, **events: source_mutation(cursor),
+    )
+    records = [
+        replace(new_record(key), source_mutation=lambda cursor: cursor.execute("", "own"))
+        for key in "lm"
+    ]
+    runner = new_runner(store, load_records=lambda after, limit: records)
+    assert runner.run_batch() == Result(2, 0, True, "m")
+    upserts = [("f", key, *consent, done, "now") for key, done in (("l", 0), ("m", 0), ("m", 1))]
+    assert notes == ["own", upserts[0], "own", *upserts[1:]]
 
 
 def test_a_skip_is_one_row_with_its_last_reason(store):

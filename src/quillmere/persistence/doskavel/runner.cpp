@@ -47,102 +47,67 @@ std::array<Object, 4> checkpoint_columns(Ref row) {
   return named ? *named : unpacked<4>(row);
 }
 
-// None when there is no row yet.
-Object read_checkpoint(Ref self, Ref cursor, Ref dialect, std::string_view lock = "") {
-  const Object statement = text(
-      "SELECT last_source_sort_key, consent_version, consent_effective_at_utc, completed "
-      "FROM contributor_backfill_checkpoints WHERE source_family = ?",
-      lock);
-  const Object row =
-      execute(cursor, dialect, utf8(statement), make_tuple(self.attr("source_family"_n)))
-          .call("fetchone"_n);
-  if (row.is_none()) return row;
-
-  const auto [last_key, version, effective_at_utc, completed] = checkpoint_columns(row);
-  const Object consent = consent_of(self);
-  if (!version.equals(consent.attr("consent_version"_n)) ||
-      !effective_at_utc.equals(consent.attr("effective_at_utc"_n)))
-    raise(PyExc_ValueError, "backfill checkpoint belongs to a different consent boundary");
-  return make_dict("last_source_sort_key"_k = last_key, "completed"_k = completed.truth());
-}
-
 Method checkpoint{"ContributorEventBackfillRunner._checkpoint(self) -> dict[str, Any]",
                   [](Ref self) {
   const Object read = make_closure("read(cursor: Any, dialect: str) -> dict[str, Any]", self,
                                    [](Ref self, Ref cursor, Ref dialect) {
-    const Object stored = read_checkpoint(self, cursor, dialect);
-    return stored.is_none() ? make_dict("last_source_sort_key"_k = None, "completed"_k = false)
-                            : stored;
+    const Object row =
+        execute(cursor, dialect,
+                "SELECT last_source_sort_key, consent_version, consent_effective_at_utc, completed "
+                "FROM contributor_backfill_checkpoints WHERE source_family = ?",
+                make_tuple(self.attr("source_family"_n)))
+            .call("fetchone"_n);
+    if (row.is_none()) return make_dict("last_source_sort_key"_k = None, "completed"_k = false);
+    const auto [last_key, version, effective_at_utc, completed] = checkpoint_columns(row);
+    const Object consent = consent_of(self);
+    if (!version.equals(consent.attr("consent_version"_n)) ||
+        !effective_at_utc.equals(consent.attr("effective_at_utc"_n)))
+      raise(PyExc_ValueError, "backfill checkpoint belongs to a different consent boundary");
+    return make_dict("last_source_sort_key"_k = last_key, "completed"_k = completed.truth());
   });
   return self.attr("repository"_n).call("_run_contributor_read"_n, read);
 }};
 
-void insert_checkpoint(Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed,
-                       std::string_view on_conflict) {
-  const Object consent = consent_of(self);
-  const Object statement = text(
-      "INSERT INTO contributor_backfill_checkpoints(source_family, last_source_sort_key, "
-      "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
-      "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) ",
-      on_conflict);
-  execute(
-      cursor, dialect, utf8(statement),
-      make_tuple({self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
-                  consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()}));
-}
+constexpr std::string_view write_checkpoint =
+    "INSERT INTO contributor_backfill_checkpoints(source_family, last_source_sort_key, "
+    "consent_version, consent_effective_at_utc, completed, updated_at_utc) "
+    "VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(source_family) DO UPDATE SET "
+    "last_source_sort_key = excluded.last_source_sort_key, "
+    "consent_version = excluded.consent_version, "
+    "consent_effective_at_utc = excluded.consent_effective_at_utc, "
+    "completed = excluded.completed, updated_at_utc = excluded.updated_at_utc";
+constexpr std::string_view over_the_reached_one =
+    " WHERE COALESCE(CAST(contributor_backfill_checkpoints.last_source_sort_key AS TEXT), '') = ?";
 
+// Several processes may replay a family. So a batch writes only over the checkpoint that it has
+// last reached itself, which needs no order of keys: that is the database's own. A cursor that
+// could not tell whether it has written is not asked.
 Method upsert_checkpoint{
     "ContributorEventBackfillRunner._upsert_checkpoint(self, cursor: Any, *, dialect: str, "
     "last_key: str | None, completed: bool) -> None",
     [](Ref self, Ref cursor, Ref dialect, Ref last_key, Ref completed) {
-  insert_checkpoint(self, cursor, dialect, last_key, completed,
-                    "DO UPDATE SET last_source_sort_key = excluded.last_source_sort_key, "
-                    "consent_version = excluded.consent_version, "
-                    "consent_effective_at_utc = excluded.consent_effective_at_utc, "
-                    "completed = excluded.completed, updated_at_utc = excluded.updated_at_utc");
-}};
-
-// Several processes may replay a family. A batch goes on only while the stored key is the one that
-// it has last reached itself, which needs no order of keys: that is the database's own.
-class Batch {
- public:
-  Batch(Ref runner, Ref last_key) : runner_(runner) { reach(last_key); }
-  ~Batch() {
-    finally([this] { runner_.set_attr("_reached"_n, None); });
+  const Object consent = consent_of(self);
+  const Object values =
+      make_list({self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
+                 consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()});
+  const Object reached = self.attr_or("_reached"_n, None);
+  if (reached.is_none() || !PyLong_Check(cursor.attr_or("rowcount"_n, None).get())) {
+    execute(cursor, dialect, write_checkpoint, to_tuple(values));
+    return;
   }
-  Batch(const Batch&) = delete;
-  Batch& operator=(const Batch&) = delete;
-
-  void reach(Ref key) { runner_.set_attr("_reached"_n, make_tuple(key)); }
-
- private:
-  Ref runner_;
-};
-
-// A tuple of the key, or None outside a batch.
-Object reached_by_batch(Ref runner) { return runner.attr_or("_reached"_n, None); }
-
-// Until the end of the transaction nobody else moves the checkpoint.
-void require_turn(Ref self, Ref reached, Ref cursor, Ref dialect) {
-  if (reached.is_none()) return;
-  const bool locks = !dialect.equals("sqlite"_n);
-  if (locks)  // a row, which has to be there
-    insert_checkpoint(self, cursor, dialect, None, Py_False, "DO NOTHING");
-  const Object stored = read_checkpoint(self, cursor, dialect, locks ? " FOR UPDATE" : "");
-  if (stored.is_none()) return;
-  const Object key = to_text(stored.item("last_source_sort_key"_n));
-  if (stored.item("completed"_n).truth() || !key.equals(to_text(reached.item(0))))
+  append(values, reached);
+  const Object result = execute(cursor, dialect, utf8(text(write_checkpoint, over_the_reached_one)),
+                                to_tuple(values));
+  if (result.attr_or("rowcount"_n, None).equals(to_object(0)))
     raise_object(bound("_Overtaken"_n)());
-}
+}};
 
 Method record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
     [](Ref self, Ref record, Ref reason) {
-  const Object skip = make_closure(
-      "skip(cursor: Any, dialect: str) -> None", self, record, reason, reached_by_batch(self),
-      [](Ref self, Ref record, Ref reason, Ref reached, Ref cursor, Ref dialect) {
-    require_turn(self, reached, cursor, dialect);
+  const Object skip = make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason,
+                                   [](Ref self, Ref record, Ref reason, Ref cursor, Ref dialect) {
     execute(cursor, dialect,
             "INSERT INTO contributor_backfill_skips(source_family, source_record_id, reason_code, "
             "observed_at_utc) VALUES (?, ?, ?, ?) "
@@ -159,10 +124,9 @@ Method record_skip{
 Method mark_complete{
     "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
     [](Ref self, Ref last_key) {
-  const Object complete = make_closure(
-      "complete(cursor: Any, dialect: str) -> None", self, last_key, reached_by_batch(self),
-      [](Ref self, Ref last_key, Ref reached, Ref cursor, Ref dialect) {
-    require_turn(self, reached, cursor, dialect);
+  const Object complete =
+      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key,
+                   [](Ref self, Ref last_key, Ref cursor, Ref dialect) {
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = last_key,
               "completed"_k = true);
   });
@@ -177,12 +141,10 @@ Method capture_and_checkpoint{
     "ContributorEventBackfillRunner._capture_and_checkpoint(self, "
     "record: ContributorBackfillRecord) -> None",
     [](Ref self, Ref record) {
-  const Object mutation =
-      make_closure("source_mutation(cursor: Any) -> Any", self, record, reached_by_batch(self),
-                   [](Ref self, Ref record, Ref reached, Ref cursor) {
-    const Object dialect = self.attr("repository"_n).attr("dialect"_n);
-    require_turn(self, reached, cursor, dialect);
+  const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record,
+                                       [](Ref self, Ref record, Ref cursor) {
     const Object result = record.call("source_mutation"_n, cursor);
+    const Object dialect = self.attr("repository"_n).attr("dialect"_n);
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
               "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
     return result;
@@ -218,7 +180,11 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
-  Batch batch{self, last_key};
+  const auto reach = [&](const Object& key) {
+    last_key = key;
+    self.set_attr("_reached"_n, key.is_none() ? Object{""_n} : to_text(key));
+  };
+  reach(last_key);
   int captured = 0;
   int skipped = 0;
   const auto complete = attempt({bound("_Overtaken"_n).get()}, [&] {
@@ -232,13 +198,14 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
         self.call("_record_skip"_n, record, refusal);
         ++skipped;
       }
-      last_key = record.attr("source_sort_key"_n);
-      batch.reach(last_key);
+      reach(record.attr("source_sort_key"_n));
     }
     const bool is_last = records.size() < to_integer(batch_size);
     if (is_last) self.call("_mark_complete"_n, last_key);
     return is_last;
   });
+  // Not after an error: the writer may still have the last record before it.
+  self.set_attr("_reached"_n, None);
   // Overtaken, it leaves the rest to the next one, which begins where the other process is.
   return batch_result(captured, skipped, complete.value_or(false), last_key);
 }};
