@@ -259,24 +259,6 @@ def test_two_processes_install_the_same_manifest(place, client):
     assert rows(client.store, versions) == [(1,), (2,)]
 
 
-@pytest.mark.parametrize("statement", [1, 2, 3, 4])
-def test_another_process_installs_the_same_manifest_in_between(
-    place, client, before_statement, statement
-):
-    client.deliver(1, {1: "a"})
-    client.resolve(1, 1)
-    client.signing.set_key("a", "retired")
-    manifest, signature = client.signing.publish()
-    other = belvassor.ReceiptTrustStore(repository=place.open())
-    before_statement(
-        statement,
-        lambda: other.install_manifest(canonical_manifest_bytes=manifest, root_signature=signature),
-    )
-    client.install_again((manifest, signature))
-    client.trust.check_health()
-    assert client.trust.latest_manifest_version() == 2
-
-
 # --- keys change ------------------------------------------------------------------------
 
 
@@ -311,27 +293,17 @@ def test_a_lane_goes_on_after_a_revocation(client):
     client.trust.check_health()
 
 
-def test_captures_do_not_wait_for_the_proofs_to_be_checked(client, monkeypatch):
-    """Only one that is stored meanwhile is checked in the transaction."""
-    client.deliver(2, {1: "a", 2: "a"})
-    assert client.resolve(1, 1) == (1, None)
-    check = belvassor._canonical_verify_signed_rejection_proof
-    resolved, in_transaction = [], []
-
-    def watched_check(*, local_binding, **arguments):
-        if not resolved:
-            resolved.append(None)
-            resolved.append(client.resolve(2, 2))
-        if client.store._lock.locked():
-            in_transaction.append(local_binding["instance_sequence"])
-        return check(local_binding=local_binding, **arguments)
-
-    monkeypatch.setattr(belvassor, "_canonical_verify_signed_rejection_proof", watched_check)
-    client.install()
-    assert resolved == [None, (2, None)]
-    assert in_transaction == [2, 2]  # as it was stored, and as the keys changed
-    versions = "SELECT verified_manifest_version FROM contributor_rejection_proofs"
-    assert rows(client.store, versions) == [(2,), (2,)]
+def test_a_damaged_proof_stops_no_keys(client):
+    client.deliver(3, {1: "a", 2: "a", 3: "b"})
+    assert client.resolve(1, 3) == (3, None)
+    damage = "UPDATE contributor_rejection_proofs SET {} WHERE instance_sequence = ?"
+    write(client.store, damage.format("canonical_proof_bytes = 'text'"), 1)  # in SQLite, no bytes
+    write(client.store, damage.format("payload_sha256 = 'x'"), 2)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install()
+    assert client.trust.latest_manifest_version() == 2
+    states = "SELECT trust_state FROM contributor_rejection_proofs ORDER BY instance_sequence"
+    assert rows(client.store, states) == [("quarantined",), ("quarantined",), ("verified",)]
 
 
 def test_each_lane_is_blocked_by_itself(client):

@@ -4,17 +4,15 @@
 #include "delivery_status/parts.hpp"
 #include "limits.hpp"
 #include "receipt_trust.hpp"
-#include "steps.hpp"
 #include "values.hpp"
 
 namespace belvassor {
 namespace {
 
-constexpr char find_latest[] =
+const Statement lock_latest{
     "SELECT manifest_version, manifest_sha256 FROM ambrecott_manifests "
-    "ORDER BY manifest_version DESC LIMIT 1";
-const Statement read_latest{find_latest};
-const Statement lock_latest{find_latest, RowLock::for_update};
+    "ORDER BY manifest_version DESC LIMIT 1",
+    RowLock::for_update};
 const Statement insert_manifest{
     "INSERT INTO ambrecott_manifests(manifest_version, previous_manifest_sha256, manifest_sha256, "
     "canonical_manifest_bytes, root_signature) VALUES (?, ?, ?, ?, ?)"};
@@ -109,50 +107,6 @@ void extend_chain(const SignedManifest& given, Ref cursor, Ref dialect) {
   }
 }
 
-// The chain in memory: its latest list, and the keys of all.
-Object copy_chain(Ref latest, Ref keys) {
-  const Object cursor = bound("sqlite3"_n).call("connect"_n, ":memory:").call("cursor"_n);
-  for (const Object& statement : iterate(bound("CONTRIBUTOR_STATS_SQLITE_DDLS"_n)))
-    cursor.call("execute"_n, statement);
-  const Sql copy{cursor, "sqlite"_n};
-  const auto [version, digest] = columns(latest, {"manifest_version"_n, "manifest_sha256"_n});
-  copy.execute(insert_manifest, version, None, digest, "", "");
-  for (const Object& row : iterate(keys)) {
-    const auto values =
-        columns(row, {"manifest_version"_n, "key_id"_n, "algorithm"_n, "state"_n, "public_key"_n,
-                      "not_before_utc"_n, "not_after_utc"_n, "revoked_at_utc"_n,
-                      "revocation_reason"_n, "revocation_entry_sha256"_n});
-    insert_key(copy, std::apply([](const auto&... each) { return make_tuple(each...); }, values));
-  }
-  return cursor;
-}
-
-// Checking the signatures of all stored proofs takes long, and captures would wait for the
-// transaction. So the proofs are judged before, by a copy of the chain that is extended alike. A
-// list names those before it by digest: what it makes of a proof is the same wherever it is the
-// latest. Whatever goes wrong here shows again in the transaction, which judges the other proofs.
-Object judge_ahead(const SignedManifest& given, Ref repository) {
-  return attempt_step(bound("RejectionTrustManifestError"_n), [&] {
-    const auto [latest, keys, proofs] = unpacked<3>(
-        in_read(repository,
-                "ReceiptTrustStore.install_manifest.<locals>.read(cursor: Any, dialect: str) "
-                "-> tuple[Any, list[Any], list[Any]]",
-                [](Ref cursor, Ref dialect) {
-      // Others may add a list in between, but never change one.
-      const Sql sql{cursor, dialect};
-      const Object latest = sql.one(read_latest);
-      if (latest.is_none()) return make_tuple({latest, make_list(), make_list()});
-      const Object version = row_value(latest, "manifest_version"_n, to_object(0));
-      const Object keys = sql.all(stored_keys("WHERE manifest_version <= ?", version));
-      return make_tuple(latest, keys, read_proofs(sql));
-    }));
-    if (proofs.size() == 0) return make_dict();
-    const Object copy = copy_chain(latest, keys);
-    extend_chain(given, copy, "sqlite"_n);
-    return judge_proofs(proofs, trust_view(copy, "sqlite"_n));
-  }).value_or(make_dict());
-}
-
 }  // namespace
 
 Function<Object(Ref, Ref)> latest_manifest_keys{
@@ -176,20 +130,15 @@ Method<void(Ref, Ref, Ref)> install_manifest{
     [](Ref self, Ref canonical_manifest_bytes, Ref root_signature) {
   const SignedManifest given{verify(canonical_manifest_bytes, root_signature),
                              canonical_manifest_bytes, root_signature};
-  const Object judgements = judge_ahead(given, self.attr("_repository"_n));
   const Object quarantined = [&] {
     const Locked locked{self.attr("_lock"_n)};
     return in_transaction(self.attr("_repository"_n),
                           "ReceiptTrustStore.install_manifest.<locals>.operation(cursor: Any, "
                           "dialect: str) -> tuple[int, int]",
-                          given, judgements,
-                          [](const SignedManifest& given, Ref judgements, Ref cursor, Ref dialect) {
+                          given, [](const SignedManifest& given, Ref cursor, Ref dialect) {
       lock_receipt_trust_authority(cursor, dialect);
       extend_chain(given, cursor, dialect);
-      const Object version = to_int(given.version());
-      return reconcile_receipt_trust_state.own()
-                 ? reconcile(cursor, dialect, version, judgements)
-                 : reconcile_receipt_trust_state(cursor, dialect, version);
+      return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));
     });
   }();
   const auto [compacted, full] = unpacked<2>(quarantined);

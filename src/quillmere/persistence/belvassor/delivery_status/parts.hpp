@@ -75,10 +75,6 @@ extern Method<void(Ref, Ref, Ref)> install_manifest;
 void bind_manifests(Module& module);
 
 // reconciliation.cpp
-Object read_proofs(const Sql& sql);
-Object judge_proofs(Ref rows, Ref view);  // whether each is trusted
-// Judges the proofs for which there is no judgement yet.
-Object reconcile(Ref cursor, Ref dialect, Ref manifest_version, Ref judgements);
 extern Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state;
 extern Method<void(Ref, Ref, Ref)> recover_compacted_rejection;
 void bind_reconciliation(Module& module);

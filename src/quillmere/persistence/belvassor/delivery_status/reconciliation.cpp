@@ -57,23 +57,11 @@ Object stored_proof(Ref row) {
   return strict_json_object(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9))));
 }
 
-// All that a judgement of the proof depends on, but for the keys.
-Object identity_of(Ref row) {
-  const Object facts = to_list(proof_local_binding(row).call("values"_n));
-  append(facts, sha256_hex(to_bytes(row_value(row, "canonical_proof_bytes"_n, to_object(9)))));
-  return to_tuple(facts);
-}
-
 bool is_trusted_by(Ref row, Ref view) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
   return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
     return verify_signed_rejection_proof({stored_proof(row), proof_local_binding(row), view});
   }).has_value();
-}
-
-bool is_still_trusted(Ref row, Ref judgements, Ref view) {
-  const Object judgement = judgements.item_or(identity_of(row), None);
-  return judgement.is_none() ? is_trusted_by(row, view) : judgement.truth();
 }
 
 // Its wallet and its instance.
@@ -160,28 +148,19 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
 
 }  // namespace
 
-Object read_proofs(const Sql& sql) {
-  return sql.all(stored_proofs("ORDER BY wallet_address, instance_id, instance_sequence"));
-}
-
-Object judge_proofs(Ref rows, Ref view) {
-  const Object judgements = make_dict();
-  for (const Object& row : iterate(rows)) {
-    const Object identity = identity_of(row);
-    judgements.set_item(identity, is_trusted_by(row, view));
-  }
-  return judgements;
-}
-
-Object reconcile(Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) {
+Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
+    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
+    "-> tuple[int, int]",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
   placeholder(dialect);  // refuses an unknown one before anything is read
   const Sql sql{cursor, dialect};
-  const Object rows = read_proofs(sql);
+  const Object rows =
+      sql.all(stored_proofs("ORDER BY wallet_address, instance_id, instance_sequence"));
   const Object view = trust_view(cursor, dialect);
   for (const Object& row : iterate(rows)) {
     const Object event_id = event_id_of(row);
     const Object sequence = sequence_of(row);
-    if (is_still_trusted(row, judgements, view))
+    if (is_trusted_by(row, view))
       sql.execute(trust_proof, manifest_version, utc_now(), event_id, sequence);
     else
       sql.execute(distrust_proof, "receipt_key_revoked_without_current_attestation", event_id,
@@ -189,13 +168,6 @@ Object reconcile(Ref cursor, Ref dialect, Ref manifest_version, Ref judgements) 
   }
   const Object compacted = rebuild_rejection_trust_blocks(cursor, dialect, manifest_version);
   return make_tuple(compacted, resume_quarantined_parts(cursor, dialect));
-}
-
-Function<Object(Ref, Ref, Ref)> reconcile_receipt_trust_state{
-    "_reconcile_receipt_trust_state(cursor: Any, *, dialect: str, manifest_version: int) "
-    "-> tuple[int, int]",
-    [](Ref cursor, Ref dialect, Ref manifest_version) {
-  return reconcile(cursor, dialect, manifest_version, make_dict());
 }};
 
 Method<void(Ref, Ref, Ref)> recover_compacted_rejection{
