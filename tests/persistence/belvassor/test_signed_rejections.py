@@ -482,6 +482,7 @@ def install_latest(client):
         forged(signing_key_id="unknown"),
         lambda answer: answer["items"][0].update(event_id="unknown"),
         forged_before(instance_id="one\0"),
+        forged_before(event_id=random.Random(1).randbytes(1300).hex()),
     ],
 )
 def test_one_altered_answer_stops_no_lane(client, change):
@@ -574,6 +575,8 @@ def test_a_forged_rejection_stops_no_manifest(client, members):
     ],
 )
 def test_an_answer_that_cannot_be_kept_is_asked_for_again(client, members):
+    if client.store.dialect == "sqlite" and members.get("event_id", "\ud800") != "\ud800":
+        pytest.skip("SQLite keeps any text")
     client.deliver(2, {1: "a", 2: "a"})
     refused = pytest.raises((ValueError, RecursionError))
     with changed_answers(client, forged_before(**members)), refused:

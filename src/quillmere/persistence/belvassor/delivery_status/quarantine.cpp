@@ -37,15 +37,13 @@ const Statement quarantine_events{
 // The beginning of an item that is too long to be believed tells as much, and fills no disk.
 constexpr Py_ssize_t most_kept = most_believed_bytes + 1;
 
-// Its sequence, its event and its bytes. Behind a rejection without trust, an item may hold what no
-// database can keep. Then this fails, and the part is not set aside but asked about again: only
-// what is kept shows that new keys have to bring something back.
+// Its sequence, its event and its bytes. Behind a rejection without trust, an item may hold what
+// cannot be kept. Then this fails, and the part is not set aside but asked about again: only what
+// is kept shows that new keys have to bring something back.
 Object to_keep(Ref item) {
   const Object sequence = to_int(item.item_or("instance_sequence"_n, None));
   const Object given = item.item_or("event_id"_n, None);
   const Object event_id = given.truth() ? to_text(given) : Object{""_n};
-  const std::string_view id = utf8(event_id);
-  if (id.size() > 256 || id.find('\0') != id.npos) raise(PyExc_ValueError, "no event has this id");
   const Object bytes = canonical_json_bytes(item);
   return make_tuple(sequence, event_id,
                     Object::take(PySequence_GetSlice(bytes.get(), 0, most_kept)));
@@ -57,6 +55,13 @@ Object rejections_to_keep(Ref items) {
     if (is_text(item.item_or("delivery_status"_n, None), "signed_rejected"))
       append(kept, to_keep(item));
   return kept;
+}
+
+// PostgreSQL has no text with a U+0000, and no key that fills a third of a page.
+void require_key(Ref event_id, Ref dialect) {
+  const std::string_view id = utf8(event_id);
+  if (is_text(dialect, "postgres") && (id.size() > 2600 || id.find('\0') != id.npos))
+    raise(PyExc_ValueError, "no event has this id");
 }
 
 }  // namespace
@@ -80,6 +85,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
     sql.execute(quarantine_part, reason, wallet, instance, root_lo, root_hi, part_lo, part_hi);
     for (const Object& rejection : iterate(kept)) {
       const auto [sequence, event_id, bytes] = unpacked<3>(rejection);
+      require_key(event_id, dialect);
       sql.execute(forget_former, wallet, instance, sequence, event_id);
       sql.execute(keep_rejection, {event_id, wallet, instance, sequence, root_lo, root_hi, part_lo,
                                    part_hi, bytes, sha256_hex(bytes), reason, utc_now()});
