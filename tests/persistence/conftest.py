@@ -6,6 +6,23 @@ import pytest
 from contributor_store import StorePlace
 from postgres_server import PostgresServer, find_programs
 
+from quillmere.persistence.store import Store
+
+
+@pytest.fixture(autouse=True)
+def rows_with_names_only(monkeypatch):
+    """As PostgreSQL gives them; a Store may have the same made of SQLite's."""
+    connect = Store._connect
+
+    def connect_for_mappings(store):
+        connection = connect(store)
+        connection.row_factory = lambda cursor, row: {
+            column[0]: value for column, value in zip(cursor.description, row, strict=True)
+        }
+        return connection
+
+    monkeypatch.setattr(Store, "_connect", connect_for_mappings)
+
 
 @pytest.fixture(scope="session")
 def postgres():

@@ -1,6 +1,7 @@
 """What all statements and stored values pass through."""
 
 import sqlite3
+from dataclasses import replace
 from types import SimpleNamespace
 
 import pytest
@@ -77,7 +78,10 @@ def test_only_connections_that_keep_what_they_commit_may_write(tmp_path):
     settings = belvassor.configure_sqlite_contributor_writer(connection)
     assert settings == belvassor.SQLiteWriterDurabilitySettings("wal", True, "FULL", 5000)
     connection.execute("PRAGMA synchronous = NORMAL")
-    assert belvassor.read_sqlite_writer_durability_settings(connection).synchronous == "NORMAL"
+    connection.row_factory = lambda cursor, row: {cursor.description[0][0]: row[0]}
+    assert belvassor.read_sqlite_writer_durability_settings(connection) == replace(
+        settings, synchronous="NORMAL"
+    )
     with pytest.raises(
         belvassor.ContributorPersistenceConfigurationError, match="requires WAL, got 'memory'"
     ):

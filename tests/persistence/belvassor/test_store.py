@@ -171,7 +171,7 @@ def test_a_refused_bundle_leaves_its_neighbours_alone(store):
 
 
 def fill_disk(cursor):
-    pages = cursor.execute("PRAGMA page_count").fetchone()[0]
+    pages = cursor.execute("PRAGMA page_count").fetchone()["page_count"]
     cursor.execute(f"PRAGMA max_page_count = {pages + 2}")
     cursor.execute("INSERT INTO authors VALUES ('a', ?)", ("x" * 100_000,))
 
@@ -370,5 +370,5 @@ def test_a_reading_that_updates_outwaits_another_process_that_writes(tmp_path, m
             set_author(cursor)
             return cursor.execute("SELECT id FROM authors").fetchall()
 
-        assert [*map(tuple, store._run_contributor_read(read))] == [("a",)]
+        assert store._run_contributor_read(read) == [{"id": "a"}]
     store.close()

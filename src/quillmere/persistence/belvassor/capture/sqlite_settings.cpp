@@ -2,6 +2,7 @@
 
 #include "capture/parts.hpp"
 #include "limits.hpp"
+#include "sql.hpp"
 
 namespace belvassor {
 namespace {
@@ -11,8 +12,8 @@ const Record writer_settings{
     "busy_timeout_ms: int, begin_mode: str = 'IMMEDIATE')",
     {.frozen = true}};
 
-Object ask(Ref connection, Ref pragma) {
-  return connection.call("execute"_n, pragma).call("fetchone"_n).item(0);
+Object ask(Ref connection, Ref pragma, Ref column) {
+  return row_value({connection.call("execute"_n, pragma).call("fetchone"_n), column, 0});
 }
 
 Object name_of_synchronous(Ref level) {
@@ -25,13 +26,14 @@ Function read_sqlite_writer_durability_settings{
     "read_sqlite_writer_durability_settings(connection: sqlite3.Connection) "
     "-> SQLiteWriterDurabilitySettings",
     [](Ref connection) {
-  const Object synchronous = to_int(ask(connection, "PRAGMA synchronous"_n));
-  const Object journal_mode = to_text(ask(connection, "PRAGMA journal_mode"_n));
-  const bool foreign_keys = ask(connection, "PRAGMA foreign_keys"_n).truth();
+  const Object synchronous = to_int(ask(connection, "PRAGMA synchronous"_n, "synchronous"_n));
+  const Object journal_mode = to_text(ask(connection, "PRAGMA journal_mode"_n, "journal_mode"_n));
+  const bool foreign_keys = ask(connection, "PRAGMA foreign_keys"_n, "foreign_keys"_n).truth();
   const Object synchronous_name = name_of_synchronous(synchronous);
-  return writer_settings("journal_mode"_k = journal_mode, "foreign_keys"_k = foreign_keys,
-                         "synchronous"_k = synchronous_name,
-                         "busy_timeout_ms"_k = to_int(ask(connection, "PRAGMA busy_timeout"_n)));
+  return writer_settings(
+      "journal_mode"_k = journal_mode, "foreign_keys"_k = foreign_keys,
+      "synchronous"_k = synchronous_name,
+      "busy_timeout_ms"_k = to_int(ask(connection, "PRAGMA busy_timeout"_n, "timeout"_n)));
 }};
 
 Function configure_sqlite_contributor_writer{
@@ -41,7 +43,8 @@ Function configure_sqlite_contributor_writer{
     [](Ref connection) {
   connection.call("execute"_n, text("PRAGMA busy_timeout = ", sqlite_busy_timeout_ms.get()));
   connection.call("execute"_n, "PRAGMA foreign_keys = ON");
-  const Object journal_mode = to_text(ask(connection, "PRAGMA journal_mode = WAL"_n));
+  const Object journal_mode =
+      to_text(ask(connection, "PRAGMA journal_mode = WAL"_n, "journal_mode"_n));
   if (!is_text(journal_mode.call("lower"_n), "wal"))
     fail("ContributorPersistenceConfigurationError"_n,
          "SQLite contributor writer requires WAL, got ", to_repr(journal_mode));

@@ -200,7 +200,8 @@ Query reopen_events() {
 
 }  // namespace
 
-const Statement count_kept_rejections{"SELECT COUNT(*) FROM contributor_quarantined_rejections"};
+const Statement count_kept_rejections{
+    "SELECT COUNT(*) AS count FROM contributor_quarantined_rejections"};
 
 // The next answers are checked like any others, so that this trusts nothing.
 void reopen_quarantined_parts(const Sql& sql) {

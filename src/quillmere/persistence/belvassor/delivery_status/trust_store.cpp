@@ -149,7 +149,7 @@ const Statement find_latest_version{
     "SELECT manifest_version FROM ambrecott_manifests ORDER BY manifest_version DESC LIMIT 1"};
 
 const Statement count_quarantined_proofs{
-    "SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
+    "SELECT COUNT(*) AS count FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'"};
 
 Object count_rows(const Sql& sql, const Statement& statement) {
   return to_int(row_value({sql.one(statement), "count"_n, 0}));
