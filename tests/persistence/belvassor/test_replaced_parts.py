@@ -72,7 +72,7 @@ def quarantine(store):
     belvassor.finish_upload_attempt(
         repository=store, batch=BATCH, item_statuses=None, now_utc=NOW, quarantine=True
     )
-    return store.statements[1].partition(", quarantine_code")[0]
+    return store.statements[1].partition(", quarantine_code")[0], store.values[1]
 
 
 def compact(store):
@@ -170,8 +170,11 @@ CASES = {
     "the end of an upload": (
         quarantine,
         ["sqlite", [(1,)]],
-        "UPDATE contributor_event_outbox SET state = 'quarantined', lease_owner_id = NULL,"
-        " lease_expires_at_utc = NULL",
+        (
+            "UPDATE contributor_event_outbox SET state = 'quarantined', lease_owner_id = NULL,"
+            " lease_expires_at_utc = NULL",
+            (None, None, "e1"),
+        ),
     ),
     "a compaction": (
         compact,
