@@ -55,6 +55,15 @@ def test_events_are_stored_once_and_numbered_in_their_lane(store):
     }
 
 
+def test_a_wallet_may_be_written_in_any_case(uploader, store):
+    mixed = "0x" + "aB" * 20
+    for _ in range(2):
+        captured = capture(store, event("a"), with_metadata(event("b"), wallet_address=mixed))
+        assert captured.instance_sequences == (1, 2)
+    assert belvassor.original_wallet_lanes(store) == (WALLET,)
+    assert len(uploader.claim(WALLET).events) == 2
+
+
 def test_an_event_may_be_compacted_while_it_is_captured_again(database, tmp_path):
     store = open_store(tmp_path, database)
     capture(store, event("a"))
