@@ -132,6 +132,28 @@ def test_each_step_is_fenced(store):
     assert lane.calls == ["fence", own, "fence", "fence", "fence", own, "fence"]
 
 
+@pytest.mark.parametrize("fates", ["a", "ap", "x", "!"])
+def test_a_lease_that_is_lost_while_the_service_answers(store, fates):
+    """The part is another uploader's by then: it is neither settled, split nor set aside."""
+    lane = Lane(store, fates)
+
+    def contents():
+        tables = ("status_range_work", "quarantined_rejections", "event_outbox", "events")
+        return [sorted(rows(store, f"SELECT * FROM contributor_{table}")) for table in tables]
+
+    def fence(cursor, dialect):
+        assert not lane.requests, "the lease is lost"
+
+    lane.resolver._transaction_lease_fence = fence
+    lane.resolver._ensure_root(1, len(fates))
+    before = contents()
+    with pytest.raises(AssertionError, match="the lease is lost"):
+        lane.resolve()
+    assert contents() == before
+    with pytest.raises(AssertionError, match="the lease is lost"):
+        lane.resolver._ensure_root(1, 9)
+
+
 def test_an_error_leaves_the_part_open(store):
     lane = Lane(store, "aa")
     fetch, lane.resolver._fetch_status = lane.resolver._fetch_status, None
