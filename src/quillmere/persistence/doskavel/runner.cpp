@@ -169,6 +169,24 @@ void require_ascending_records(Ref records) {
   }
 }
 
+// Notes which key the batch has reached, as long as it runs.
+class Progress {
+ public:
+  Progress(Ref runner, Ref key) : runner_(runner) { reach(key); }
+  ~Progress() {
+    finally([this] { runner_.set_attr("_reached"_n, None); });
+  }
+  Progress(const Progress&) = delete;
+  Progress& operator=(const Progress&) = delete;
+
+  void reach(Ref key) {
+    runner_.set_attr("_reached"_n, key.is_none() ? Object{""_n} : to_text(key));
+  }
+
+ private:
+  Ref runner_;
+};
+
 Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorBackfillBatchResult",
                  [](Ref self) {
   const Object checkpoint = self.call("_checkpoint"_n);
@@ -180,11 +198,7 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
-  const auto reach = [&](const Object& key) {
-    last_key = key;
-    self.set_attr("_reached"_n, key.is_none() ? Object{""_n} : to_text(key));
-  };
-  reach(last_key);
+  Progress progress{self, last_key};
   int captured = 0;
   int skipped = 0;
   const auto complete = attempt({bound("_Overtaken"_n).get()}, [&] {
@@ -198,14 +212,13 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
         self.call("_record_skip"_n, record, refusal);
         ++skipped;
       }
-      reach(record.attr("source_sort_key"_n));
+      last_key = record.attr("source_sort_key"_n);
+      progress.reach(last_key);
     }
     const bool is_last = records.size() < to_integer(batch_size);
     if (is_last) self.call("_mark_complete"_n, last_key);
     return is_last;
   });
-  // Not after an error: the writer may still have the last record before it.
-  self.set_attr("_reached"_n, None);
   // Overtaken, it leaves the rest to the next one, which begins where the other process is.
   return batch_result(captured, skipped, complete.value_or(false), last_key);
 }};
