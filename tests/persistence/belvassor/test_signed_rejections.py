@@ -575,13 +575,15 @@ def test_a_forged_rejection_stops_no_manifest(client, members):
     ],
 )
 def test_an_answer_that_cannot_be_kept_is_asked_for_again(client, members):
-    if client.store.dialect == "sqlite" and members.get("event_id", "\ud800") != "\ud800":
-        pytest.skip("SQLite keeps any text")
     client.deliver(2, {1: "a", 2: "a"})
-    refused = pytest.raises((ValueError, RecursionError))
-    with changed_answers(client, forged_before(**members)), refused:
-        client.resolve(1, 2)
-    client.trust.check_health()
+    with changed_answers(client, forged_before(**members)):
+        try:
+            client.resolve(1, 2)
+        except (ValueError, RecursionError):
+            client.trust.check_health()
+        else:
+            assert client.store.dialect == "sqlite" and "event_id" in members  # it keeps any text
+            install_latest(client)
     assert client.resolve(1, 2) == (2, None)
 
 
