@@ -91,14 +91,11 @@ Method upsert_checkpoint{
       make_list({self.attr("source_family"_n), last_key, consent.attr("consent_version"_n),
                  consent.attr("effective_at_utc"_n), to_int(completed), bound("_utc_now"_n)()});
   const Object reached = self.attr_or("_reached"_n, None);
-  if (reached.is_none() || !PyLong_Check(cursor.attr_or("rowcount"_n, None).get())) {
-    execute(cursor, dialect, write_checkpoint, to_tuple(values));
-    return;
-  }
-  append(values, reached);
-  const Object result = execute(cursor, dialect, utf8(text(write_checkpoint, over_the_reached_one)),
-                                to_tuple(values));
-  if (result.attr_or("rowcount"_n, None).equals(to_object(0)))
+  const bool in_turn = !reached.is_none() && PyLong_Check(cursor.attr_or("rowcount"_n, None).get());
+  if (in_turn) append(values, reached);
+  const Object statement = text(write_checkpoint, in_turn ? over_the_reached_one : "");
+  const Object result = execute(cursor, dialect, utf8(statement), to_tuple(values));
+  if (in_turn && result.attr_or("rowcount"_n, None).equals(to_object(0)))
     raise_object(bound("_Overtaken"_n)());
 }};
 
