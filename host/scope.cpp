@@ -4,17 +4,19 @@
 #include "kinds.hpp"
 #include "module.hpp"
 
+#include <chrono>
 #include <csignal>
 #include <map>
 
 namespace host {
 
-// Holds signals while it lives, and keeps what is raised. Within another one, and on other threads
-// than the main one, it does only the latter.
+// Holds signals while it lives, and keeps what is raised. Within one that is as patient, and on
+// other threads than the main one, it does only the latter.
 class detail::Hold {
  public:
-  Hold() {
-    if (interpreter::is_main_thread() && !interpreter::is_finalizing() && current() == nullptr) {
+  explicit Hold(double patience) : patience_(patience) {
+    if (interpreter::is_main_thread() && !interpreter::is_finalizing() &&
+        (current() == nullptr || current()->patience_ < patience)) {
       outer_ = std::exchange(innermost, this);
       take_note();
     } else {
@@ -44,11 +46,11 @@ class detail::Hold {
     for (int signal = 1; signal < NSIG; ++signal) {
       const Object handler = handler_of(signal);
       const auto known = replaced_.find(signal);
-      if (!is_callable(handler) || (known != replaced_.end() && known->second.note.is(handler)))
-        continue;
+      if (known != replaced_.end() && known->second.note.is(handler)) continue;
+      replaced_.erase(signal);
+      if (!is_callable(handler)) continue;
       const Object note = make_note(handler);
-      if (replace(signal, handler, note))
-        replaced_.insert_or_assign(signal, Replaced{handler, note});
+      if (replace(signal, handler, note)) replaced_.insert({signal, {handler, note}});
     }
     call_pending();
     takes_note_ = true;
@@ -58,8 +60,9 @@ class detail::Hold {
   void let_in() {
     takes_note_ = false;
     const Object frame = Ref{reinterpret_cast<PyObject*>(PyEval_GetFrame())};
-    for (const auto& [signal, handler] : std::exchange(come_, {}))
-      keep_error([&] { handler(signal, frame ? Ref{frame} : None); });
+    for (auto& [signal, own] : replaced_)
+      if (std::exchange(own.waits_since, 0.0) != 0.0)
+        keep_error([&] { own.handler(signal, frame ? Ref{frame} : None); });
   }
 
   // Runs `act`, and keeps what it raises; what was kept before becomes the context of that.
@@ -90,32 +93,43 @@ class detail::Hold {
   struct Replaced {
     Object handler;
     Object note;
+    double waits_since = 0.0;  // when its signal came
   };
 
   // Others may find a note in place of the handler, and put it back at any time, as fork hooks do.
   static Object make_note(Ref handler) {
     return make_closure("note(signum, frame)", handler, [](Ref handler, int signal, Ref frame) {
-      if (Hold* const hold = current()) {
-        hold->come_.insert_or_assign(signal, handler);
-      } else {
-        ++interrupts;
-        handler(signal, frame);
-        --interrupts;  // it has raised nothing
-      }
+      Hold* const hold = current();
+      int times = hold == nullptr ? 1 : hold->times_due(signal, handler);
+      ++interrupts;
+      while (times-- > 0) handler(signal, frame);
+      --interrupts;  // it has raised nothing
     });
   }
 
-  // Puts one handler in the place of another, unless the program has set a third one there. Before
-  // the interpreter exchanges them, it calls those whose signals have come. When one raises,
-  // nothing is exchanged yet.
+  // How often to call the handler of a signal that comes now: not at all while it can wait.
+  int times_due(int signal, Ref handler) {
+    const std::chrono::duration<double> now = std::chrono::steady_clock::now().time_since_epoch();
+    Replaced& own = replaced_[signal];
+    own.handler = handler;
+    if (own.waits_since == 0.0) own.waits_since = now.count();
+    if (now.count() - own.waits_since < patience_) return 0;
+    own.waits_since = 0.0;
+    return 2;
+  }
+
+  // Puts one handler in the place of another, unless the program has set a third one there. What
+  // others have put below the interpreter's handler stays. Before it exchanges its own, the
+  // interpreter calls those whose signals have come. When one raises, nothing is exchanged yet.
   bool replace(int signal, Ref former, Ref by) {
-    const Object set = import_from("_signal", "signal");
+    struct sigaction below;
     Object found;
-    while (keep_error([&] { found = set(signal, by); })) {
-    }
-    if (found.is(former)) return true;
-    replace(signal, by, found);
-    return false;
+    do {
+      sigaction(signal, nullptr, &below);
+    } while (keep_error([&] { found = import_from("_signal", "signal")(signal, by); }));
+    if (is_callable(by)) sigaction(signal, &below, nullptr);
+    if (!found.is(former)) replace(signal, by, found);
+    return found.is(former);
   }
 
   void call_pending() {
@@ -140,11 +154,11 @@ class detail::Hold {
 
   static inline Hold* innermost = nullptr;
 
+  const double patience_;
   const pid_t process_ = getpid();
   Hold* outer_ = nullptr;
   bool takes_note_ = false;
   std::map<int, Replaced> replaced_;  // by signal
-  std::map<int, Object> come_;        // likewise, the handlers that wait
   Object kept_;
 };
 
@@ -154,22 +168,18 @@ void finally(const std::function<void()>& act) noexcept {
   if (!attached()) return;
   detail::run_to_the_end([&] {
     PyObject* const error = PyErr_GetRaisedException();
-    Hold hold;
+    Hold hold{patience};
     hold.keep_error([&] {
-      try {
-        act();
-      } catch (const Error&) {
-        if (!PyErr_ExceptionMatches(PyExc_Exception)) throw;
+      tolerate(act, [](Ref dropped) {
+        PyErr_SetRaisedException(Py_NewRef(dropped.get()));
         PyErr_WriteUnraisable(nullptr);
-      }
+      });
     });
     PyErr_SetRaisedException(error);
   });
 }
 
-Uninterrupted::Uninterrupted() {
-  if (Hold::current() == nullptr) hold_ = std::make_unique<Hold>();
-}
+Uninterrupted::Uninterrupted(double patience) : hold_(std::make_unique<Hold>(patience)) {}
 
 Uninterrupted::~Uninterrupted() = default;
 
@@ -187,10 +197,11 @@ void interruptible(const std::function<void()>& act) {
 }
 
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report) {
-  const Uninterrupted counting;
+  const bool held = Hold::current() != nullptr;
+  const Uninterrupted counting{patience};
   const auto before = Hold::interrupts;
   try {
-    interruptible(act);
+    held ? act() : interruptible(act);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(PyExc_Exception) || Hold::interrupts != before) error.rethrow();
@@ -206,17 +217,7 @@ Entered::~Entered() {
 
 // The host enters a `Condition` in Python, where an interrupt may leave it locked for good.
 Locked::Locked(Ref lock)
-    : lock_(lock), is_condition_(lock.isinstance(import_from("threading", "Condition"))) {
-  lock_.call(is_condition_ ? "acquire"_n : "__enter__"_n);
-}
-
-Locked::~Locked() {
-  finally([this] {
-    if (is_condition_)
-      lock_.call("release"_n);
-    else
-      lock_.call("__exit__"_n, None, None, None);
-  });
-}
+    : Entered(lock.isinstance(import_from("threading", "Condition")) ? lock.attr("_lock"_n)
+                                                                     : Object{lock}) {}
 
 }  // namespace host

@@ -11,17 +11,21 @@
 //   5. call those whose signals have come meanwhile
 //
 // An interrupt, which is what a handler raises, never breaks off one of the steps: it is kept, and
-// comes out after the last one.
+// comes out after the last one. Only a caller's code in step 3 may not return: once a signal has
+// waited for that code's `patience`, the next one of its kind lets both through at once.
 #pragma once
 
 #include "object.hpp"
 
 #include <unistd.h>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 
 namespace host {
+
+inline constexpr double patience = 2.0;  // seconds
 
 // Runs `act` from a destructor, as a `finally` block would, while signals are held. An ordinary
 // error that it raises is reported and dropped, any other is an interrupt. An error that was set
@@ -35,15 +39,15 @@ class Hold;
 }
 
 // While one lives on the main thread, signals are held: for what must not break off between doing
-// something and taking note of it, and where an interrupt would be taken for an error of the step
-// that it came in. It comes out as from `finally`.
+// something and taking note of it. An interrupt comes out as from `finally`. A step that calls a
+// caller's code names the `patience`; one of ours, which has an end, needs none.
 class Uninterrupted {
  public:
-  Uninterrupted();
+  explicit Uninterrupted(double patience = std::numeric_limits<double>::infinity());
   ~Uninterrupted();
 
  private:
-  std::unique_ptr<detail::Hold> hold_;  // null within another one
+  const std::unique_ptr<detail::Hold> hold_;
 };
 
 // Runs a caller's code, during which signals are handled as they come, first those that wait.
@@ -55,7 +59,7 @@ inline void let_interrupts_in() {
 }
 
 // Runs a caller's code that need not succeed: `report` is given an ordinary error of it, while an
-// interrupt passes, whatever kind of error that is.
+// interrupt passes, whatever kind of error that is. Signals are handled as they come, unless held.
 void tolerate(const std::function<void()>& act, const std::function<void(Ref)>& report);
 
 // What a caller's code returns, or nothing when it has raised an ordinary error.
@@ -82,16 +86,9 @@ class Entered {
 };
 
 // `with` for a lock.
-class Locked {
+class Locked : public Entered {
  public:
   explicit Locked(Ref lock);
-  ~Locked();
-  Locked(const Locked&) = delete;
-  Locked& operator=(const Locked&) = delete;
-
- private:
-  Object lock_;
-  bool is_condition_;
 };
 
 namespace detail {

@@ -256,6 +256,20 @@ def test_alarms_that_raise_cost_a_program_none_of_its_handlers():
     subprocess.run([sys.executable, "-c", program], timeout=60, check=True)
 
 
+def test_what_others_have_put_over_a_handler_stays():
+    """After a signal has been held, the system still does what they asked for."""
+    program = (
+        "import faulthandler, os, signal, sys, quillmere_host_probe as probe\n"
+        "signal.signal(signal.SIGUSR1, lambda *_: print('not the topmost handler'))\n"
+        "faulthandler.register(signal.SIGUSR1, sys.stdout)\n"
+        "hold = lambda: signal.raise_signal(signal.SIGUSR1)\n"
+        "probe.call_uninterrupted(hold)\n"
+        "signal.raise_signal(signal.SIGUSR1)\n"
+    )
+    run = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True)
+    assert run.stdout.count("most recent call first") == 2 and "topmost" not in run.stdout
+
+
 def test_a_handler_that_waited_gets_the_frame_that_runs():
     names = []
     former = signal.signal(signal.SIGUSR1, lambda _, frame: names.append(frame.f_code.co_name))
