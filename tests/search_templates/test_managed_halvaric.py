@@ -122,6 +122,25 @@ def test_without_settings_a_batch_has_a_graph_for_each_job(monkeypatch, jobs, si
     assert sizes == [size] * (6 // size) + [6 % size] * (6 % size > 0)
 
 
+def test_an_alarm_waits_until_a_recorded_signal_is_queued(tmp_path, alarm):
+    context = RecordingContext(WatchedBacktester(tmp_path, lambda *_: None), tmp_path)
+    context._backtester.thresholds = None
+    record = context._safe_record
+
+    def record_and_ring(*arguments, **evidence):
+        eval_id = record(*arguments, **evidence)
+        signal.raise_signal(signal.SIGALRM)
+        return eval_id
+
+    context._safe_record = record_and_ring
+    graph = {"type": "feature", "node": "volume", "children": []}
+    payload = halvaric._simulate_halvaric_candidate(context, SimpleNamespace(graph=graph))
+    result = SimpleNamespace(payload=payload, elapsed_simulation_seconds=0.5)
+    with pytest.raises(TimeoutError):
+        halvaric._record_halvaric_process_result(context, graph, result)
+    assert len(rows(tmp_path, "SELECT * FROM submission_queue")) == 1
+
+
 def test_a_candidate_blocked_by_its_pool_is_recorded_as_such(tmp_path):
     context = RecordingContext(WatchedBacktester(tmp_path, lambda *_: None), tmp_path)
     context.era_config = context._era_config = SimpleNamespace(

@@ -83,6 +83,7 @@ Function<void(Ref, Ref, Ref)> record_result{
   if (passes()) submission = ensure_payload(context, candidate, "refresh_pool_metrics"_k = true);
   const bool passed = passes();  // the gates of its pool may have blocked it
 
+  const Uninterrupted recording{patience};  // what is on record as passed has to be queued
   Object eval_id = None;
   const Object safe_record = context.attr_or("_safe_record"_n, None);
   if (is_callable(safe_record))
