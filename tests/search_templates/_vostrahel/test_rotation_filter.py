@@ -2,7 +2,6 @@
 
 import logging
 import random
-import signal
 from enum import IntEnum
 from types import SimpleNamespace
 
@@ -313,9 +312,9 @@ def test_registry_must_know_how_to_build_a_function(lazy_modules, exclusions):
     ]
 
 
-def test_an_alarm_is_no_error_of_the_registry(alarm):
+def test_an_alarm_is_no_error_of_a_registry_that_hangs(hang):
     registry = Registry({})
-    registry.has = lambda name: signal.raise_signal(signal.SIGALRM)
+    registry.has = hang
     with pytest.raises(TimeoutError):
         support._signal_generation_safe_rotations([rotation()], registry=registry)
 

@@ -255,6 +255,17 @@ def test_an_attempt_whose_beginning_was_interrupted_is_closed():
     assert context._tracker.calls[-1] == ("backtest_failed", "end")
 
 
+@pytest.mark.parametrize("step", ["create", "finalize"])
+def test_who_presses_again_gets_out_of_a_tracker_that_hangs(step, hang):
+    context = make_context()
+    setattr(context._tracker, f"{step}_simulation_attempt", hang)
+    ledger = genetic._ProcessAttemptLedger(context, [(0, GRAPH)])
+    ledger.pre_dispatch(dispatch()[1])
+    with pytest.raises(TimeoutError):
+        ledger._start_backtest_attempt(0, 0)
+        ledger.finalize_all_open("end")
+
+
 def test_an_alarm_is_no_failure_of_a_download(alarm):
     request = partial(signal.raise_signal, signal.SIGALRM)
     context = SimpleNamespace(_sync_mgr=SimpleNamespace(request_for_sync=request))

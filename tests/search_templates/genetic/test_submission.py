@@ -235,6 +235,16 @@ def test_an_alarm_waits_until_a_signal_is_queued(alarm):
     assert genetic._submit_candidate(context, result) is None
 
 
+@pytest.mark.parametrize("step", ["_safe_record", "_enqueue_deferred_submission_payload"])
+def test_who_presses_again_gets_out_of_a_step_that_hangs(step, hang):
+    context = Context()
+    setattr(context, step, hang)
+    result = candidate()
+    with pytest.raises(TimeoutError):
+        genetic._record_candidate_result_in_parent(context, result)
+        genetic._submit_candidate(context, result)
+
+
 def test_a_worker_sends_its_timing_and_this_process_remembers_its_own():
     context = Context()
     result = candidate()

@@ -23,13 +23,13 @@ std::optional<Object> find_registry_entry(Ref registry, Ref name) {
   const Object has = registry.attr_or("has"_n, None);
   const Object get_entry = registry.attr_or("get_entry"_n, None);
   if (!is_callable(has) || !is_callable(get_entry)) return std::nullopt;
-  return attempt({PyExc_Exception}, [&] {
+  return if_it_works([&] {
     return has(name).truth() ? get_entry(name) : Object{};
   }).value_or(Object{});
 }
 
 Function<Object(Ref)> runtime_registry{"_halvaric_runtime_registry(ctx)", [](Ref ctx) -> Object {
-  return attempt({PyExc_Exception}, [ctx] {
+  return if_it_works([ctx] {
     return ctx.attr_or("_backtester"_n, None).attr_or("registry"_n, None);
   }).value_or(None);
 }};
@@ -50,7 +50,7 @@ Function<bool(Ref)> lazy_factory_resolves{"_halvaric_lazy_factory_resolves(entry
   const Object class_name = entry.attr_or("class_name"_n, None);
   if (!module_path.truth() || !class_name.truth()) return false;
   if (bound("_is_retired_runtime_transform_module_path"_n)(module_path).truth()) return false;
-  return attempt({PyExc_Exception}, [&] {
+  return if_it_works([&] {
     return bound("importlib"_n)
         .call("import_module"_n, to_text(module_path))
         .attr(to_text(class_name));

@@ -125,7 +125,6 @@ Function<std::tuple<Object, Object>(Ref, bool, Ref, Ref, Ref, Ref)> function_saf
     return findings.both();
   }
   const Terms terms{window_limit, node_limit, registry};
-  const Uninterrupted judging;  // an alarm would pass for an error of the registry
   for (const Object& entry : iterate(functions)) judge(entry, terms, findings);
   return findings.both();
 }};

@@ -111,7 +111,8 @@ Method start_backtest_attempt{
   if (holds(state, "backtest_started"_n)) return state.item("attempt_id"_n);
   if (holds(state, "finalized"_n))
     raise(PyExc_RuntimeError, "finalized process state crossed the backtest boundary");
-  const Uninterrupted creating;  // one that is on record and not here would stay open
+  // One that is on record and not here would stay open.
+  const Uninterrupted creating{patience};
   const Object context = self.attr("_ctx"_n);
   const Object index = key.item(0);
   const Object attempt_id =
@@ -147,7 +148,8 @@ Method drain_backtest_boundaries{"_ProcessAttemptLedger._drain_backtest_boundari
   const Object reader = read_end(requests);
   if (reader.is_none()) return;
   while (reader.call("poll"_n).truth()) {
-    const Uninterrupted answering;  // half a request, or a lock that stays taken, would stop it all
+    // Half a request, or a lock that stays taken, would stop it all.
+    const Uninterrupted answering{patience};
     answer_request(self, requests.call("get"_n));
   }
 }};
@@ -317,16 +319,12 @@ Method acknowledge_parent_persistence_failure{
 
 Method finalize_all_open{"_ProcessAttemptLedger.finalize_all_open(self, reason, detail=None)",
                          [](Ref self, Ref reason, Ref detail) {
-  const Uninterrupted closing;
+  const Uninterrupted closing{patience};
   Object first_error;  // which keeps no other attempt open
   const auto try_to = [&](auto act) {
-    try {
-      act();
-    } catch (const Error&) {
-      const Caught error;
-      if (!error.is(PyExc_Exception)) error.rethrow();
-      if (!first_error) first_error = error.value();
-    }
+    tolerate(act, [&](Ref error) {
+      if (!first_error) first_error = error;
+    });
   };
   try_to([&] { drain(self); });
   for (const Object& state : iterate(self.attr("_states"_n).call("values"_n)))

@@ -254,24 +254,23 @@ class BatchRun {
   // The only way out with an error, which stays the one that the caller sees: first, what is on
   // record is queued, and what is open closed.
   [[noreturn]] void end_with(const Caught& error) const {
-    const Uninterrupted ending;
+    const Uninterrupted ending{patience};
     const auto try_to = [&](const char* complaint, auto act) {
-      try {
-        act();
-      } catch (const Error&) {
-        const Caught another;
-        if (!another.is(PyExc_Exception)) another.rethrow();
-        error.value().call("add_note"_n, text(complaint, another.value()));
-      }
+      tolerate(act,
+               [&](Ref another) { error.value().call("add_note"_n, text(complaint, another)); });
     };
-    try_to("a signal could not be queued: ", [&] {
-      const Object recorded = make_list();
-      for (const auto [index, result] : entries(results_))
-        if (result.item_or("_parent_recorded"_n, Py_False).truth()) append(recorded, result);
-      submit_submittable_candidates(context_, recorded);
+    run_both([&] {
+      try_to("a signal could not be queued: ", [&] {
+        const Object recorded = make_list();
+        for (const auto [index, result] : entries(results_))
+          if (result.item_or("_parent_recorded"_n, Py_False).truth()) append(recorded, result);
+        submit_submittable_candidates(context_, recorded);
+      });
+    }, [&] {
+      try_to("an attempt could not be closed: ", [&] {
+        close_ledger(blame_, blame_detail_ ? Ref{blame_detail_} : Ref{error.value()});
+      });
     });
-    try_to("an attempt could not be closed: ",
-           [&] { close_ledger(blame_, blame_detail_ ? Ref{blame_detail_} : Ref{error.value()}); });
     error.rethrow();
   }
 

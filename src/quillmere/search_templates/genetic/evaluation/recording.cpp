@@ -56,7 +56,7 @@ Function<bool(Ref, Ref)> record_candidate_result_in_parent{
   const bool passed = passes(candidate);  // the pool gates may have blocked it
   const Object reason = passed ? Object{None} : candidate_rejection_reason(candidate);
   const Object tracking = read("tracking_metric_kwargs"_n);
-  const Uninterrupted recording;
+  const Uninterrupted recording{patience};
   const Object eval_id =
       safe_record({read("graph"_n), passed, "rejection_reason"_k = reason,
                    "stats"_k = read("stats"_n), "per_column_stats"_k = read("per_column_stats"_n),

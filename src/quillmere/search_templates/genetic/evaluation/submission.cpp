@@ -24,7 +24,7 @@ Function<Object(Ref, Ref)> submit_candidate{"_submit_candidate(ctx, candidate)",
   const Object enqueue = context.attr_or("_enqueue_deferred_submission_payload"_n, None);
   if (!is_callable(enqueue))
     raise(PyExc_RuntimeError, "genetic search requires canonical submission enqueue");
-  const Uninterrupted queueing;  // broken off, it could take along what is written next
+  const Uninterrupted queueing{patience};  // broken off, it could take along what is written next
   const Object answer = enqueue(payload);
   if (!answer.is(Py_False)) candidate.set_item("_submission_enqueued"_n, true);
   return answer;
