@@ -6,6 +6,7 @@ import types
 from functools import partial
 from multiprocessing import get_context
 from types import SimpleNamespace
+from unittest.mock import MagicMock
 
 import pytest
 
@@ -297,14 +298,17 @@ def test_an_interrupt_keeps_no_lock_of_the_ledger():
             ledger.poll_backtest_boundaries()
 
 
-def test_a_queue_may_have_no_more_than_put_and_get(monkeypatch):
-    class Queue:
-        __slots__ = ("get", "put")
+class SmallQueue:
+    __slots__ = ("get", "put")
 
-    context = SimpleNamespace(SimpleQueue=Queue)
+
+@pytest.mark.parametrize("queues", [None, {}, {0: SmallQueue()}, {0: MagicMock()}, MagicMock()])
+def test_a_queue_may_be_anything_with_put_and_get(queues, monkeypatch):
+    context = SimpleNamespace(SimpleQueue=SmallQueue)
     monkeypatch.setattr(tarnwick, "_fork_context", lambda: context)
     ledger = genetic._ProcessAttemptLedger(make_context(), [(0, GRAPH)])
     ledger.prepare_for_processes()
+    ledger._backtest_acknowledgement_queues = queues
     for attempt in (0, 1):
         ledger.pre_dispatch(dispatch(attempt)[1])
     ledger.poll_backtest_boundaries()
@@ -379,6 +383,14 @@ class Slotted:
     operation = "of the type"
 
 
+class WithSlot:
+    __slots__ = ("operation",)
+
+
+class WithProperty:
+    operation = property(lambda self: self.kept, lambda self, value: setattr(self, "kept", value))
+
+
 def test_members_are_replaced_and_put_back():
     def replace(owner, name="operation"):
         return genetic._replace_child_parent_operation(owner, name, "replaced")
@@ -392,6 +404,10 @@ def test_members_are_replaced_and_put_back():
         genetic._restore_child_parent_operation(owner, state)
         assert vars(owner) == before
     assert Owner().operation() == "of the type"
+    for owner in (WithSlot(), WithProperty()):
+        owner.operation = "own"
+        genetic._restore_child_parent_operation(owner, replace(owner))
+        assert owner.operation == "own"
 
     assert replace(Owner(), "missing") is None
     genetic._restore_child_parent_operation(Owner(), None)

@@ -79,12 +79,13 @@ Method prepare_for_processes{"_ProcessAttemptLedger.prepare_for_processes(self)"
 }};
 
 // A worker that was killed while it waited for its answer has left the answer, or a part of it, to
-// the one that takes its place.
+// the one that takes its place. How another's queue is emptied, only its owner knows.
 void forget_unread_answer(Ref self, Ref index) {
   const Object all_answers = self.attr("_backtest_acknowledgement_queues"_n);
-  if (all_answers.is_none()) return;
-  const Object end = read_end(all_answers.item(index));
-  if (end.is_none()) return;
+  if (!PyDict_Check(all_answers.get())) return;
+  const Object answers = all_answers.item_or(index, None);
+  if (!import_from("multiprocessing.queues", "SimpleQueue").is(answers.type())) return;
+  const Object end = read_end(answers);
   while (end.call("poll"_n).truth()) import_from("os", "read")(end.call("fileno"_n), 4096);
 }
 

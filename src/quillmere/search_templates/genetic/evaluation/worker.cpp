@@ -102,7 +102,9 @@ Function<void(Ref, Ref)> restore_child_parent_operation{
     "_restore_child_parent_operation(ctx, state)", [](Ref object, Ref state) {
   if (state.is_none()) return;
   const auto [name, was_own, former] = unpacked<3>(state);
-  if (was_own.truth()) {
+  const Object supplied = Ref{object.type()}.find_attr(name);
+  const bool takes_values = supplied && supplied.type()->tp_descr_set != nullptr;  // as a slot does
+  if (was_own.truth() || takes_values) {
     object.set_attr(name, former);
   } else {  // that of its type shows again
     attempt({PyExc_AttributeError},
