@@ -110,6 +110,27 @@ def test_the_choice_is_that_of_plain_python(monkeypatch, replaced):
         )
 
 
+def test_sources_of_one_round_get_the_peers_that_each_would_get_alone(monkeypatch):
+    given = []
+
+    def derive(result, *, extra_data_graphs, **_):
+        given.append((result, extra_data_graphs))
+        return []
+
+    monkeypatch.setattr(genetic, "_jorumbel", SimpleNamespace(derive_reaction_improvements=derive))
+    monkeypatch.setattr(genetic, "_safe_reaction_rotations", lambda context: [])
+    results = random_results(random.Random(7), 60)
+    for result in results:
+        result["failures"]["turnover_max"] = {"value": 2.0, "threshold": 1.0}
+    genetic._derive_improvement_batch(
+        make_context(), results, set(), max_depth=None, remaining_candidates=None
+    )
+    sources = [source for source, _ in given]
+    assert len(sources) == 60
+    for source, peers in given:
+        assert same_objects(peers, plain_repair.peer_graphs(sources, source))
+
+
 class AlwaysLess:
     def __lt__(self, other):
         return True
