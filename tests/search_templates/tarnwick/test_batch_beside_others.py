@@ -6,6 +6,7 @@ import signal
 import sys
 import threading
 import time
+from types import SimpleNamespace
 
 import pytest
 from processes import children, in_child, live_members, open_files, programs, wait_until
@@ -218,6 +219,12 @@ def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):
     with pytest.raises(KeyboardInterrupt):
         evaluate([0], simulate, lifecycle_callback=interrupt)
     assert first_time("done")
+
+
+def test_who_presses_again_gets_out_of_a_log_that_nobody_reads(evaluate, hang, monkeypatch):
+    monkeypatch.setattr(tarnwick, "logger", SimpleNamespace(info=hang))
+    with pytest.raises(TimeoutError):
+        evaluate([0], id)
 
 
 def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):

@@ -127,7 +127,7 @@ Object evaluate(Ref candidates, Ref simulate, Ref given_config) {
   if (candidate_list.empty()) return make_list();
 
   // From here on, signals are handled in the caller's callbacks and between the steps of the batch.
-  std::optional<Uninterrupted> steps{std::in_place};
+  std::optional<Uninterrupted> steps{std::in_place, patience};
   const Object workers = resolve_process_worker_count_details(
       "requested"_k = config.attr("n_jobs"_n), "candidate_count"_k = candidate_list.size());
   log_worker_count_reduction(
