@@ -100,22 +100,21 @@ class detail::Hold {
   static Object make_note(Ref handler) {
     return make_closure("note(signum, frame)", handler, [](Ref handler, int signal, Ref frame) {
       Hold* const hold = current();
-      int times = hold == nullptr ? 1 : hold->times_due(signal, handler);
-      ++interrupts;
-      while (times-- > 0) handler(signal, frame);
-      --interrupts;  // it has raised nothing
+      if (hold != nullptr && hold->can_wait(signal, handler)) return;
+      interruptible([&] {
+        ++interrupts;
+        handler(signal, frame);
+        --interrupts;  // it has raised nothing
+      });
     });
   }
 
-  // How often to call the handler of a signal that comes now: not at all while it can wait.
-  int times_due(int signal, Ref handler) {
+  bool can_wait(int signal, Ref handler) {
     const std::chrono::duration<double> now = std::chrono::steady_clock::now().time_since_epoch();
     Replaced& own = replaced_[signal];
     own.handler = handler;
     if (own.waits_since == 0.0) own.waits_since = now.count();
-    if (now.count() - own.waits_since < patience_) return 0;
-    own.waits_since = 0.0;
-    return 2;
+    return now.count() - own.waits_since < patience_;
   }
 
   // Puts one handler in the place of another, unless the program has set a third one there. What

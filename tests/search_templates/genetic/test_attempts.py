@@ -262,9 +262,13 @@ def test_who_presses_again_gets_out_of_a_tracker_that_hangs(step, hang):
     setattr(context._tracker, f"{step}_simulation_attempt", hang)
     ledger = genetic._ProcessAttemptLedger(context, [(0, GRAPH)])
     ledger.pre_dispatch(dispatch()[1])
-    with pytest.raises(TimeoutError):
+
+    def begin_and_end(_):
         ledger._start_backtest_attempt(0, 0)
         ledger.finalize_all_open("end")
+
+    with pytest.raises(TimeoutError):  # also where an ordinary error would only be a verdict
+        genetic._graph_passes_validator(GRAPH, begin_and_end)
 
 
 def test_an_alarm_is_no_failure_of_a_download(alarm):
