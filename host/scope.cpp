@@ -28,6 +28,7 @@ class detail::Hold {
     if (!attached()) return;
     PyObject* const error = PyErr_GetRaisedException();
     if (innermost == this) {
+      takes_note_ = false;
       for (const auto& [signal, one] : replaced_) replace(signal, one.note, one.handler);
       innermost = outer_;
       let_in();

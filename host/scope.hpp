@@ -11,8 +11,9 @@
 //   5. call those whose signals have come meanwhile
 //
 // An interrupt, which is what a handler raises, never breaks off one of the steps: it is kept, and
-// comes out after the last one. Only a caller's code in step 3 may not return: once a signal has
-// waited for that code's `patience`, the next one of its kind lets both through at once.
+// comes out after the last one. Only a caller's code in step 3 may never end: once a signal has
+// waited for `patience` there, the next one of its kind lets in all that wait, which may break it
+// off.
 #pragma once
 
 #include "object.hpp"

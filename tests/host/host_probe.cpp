@@ -78,8 +78,9 @@ Function<void(Ref, Ref)> wait_after_error{"wait_after_error(event, lock)", [](Re
   }
 }};
 
-Function<void(Ref)> call_uninterrupted{"call_uninterrupted(function)", [](Ref function) {
-  const Uninterrupted held;
+Function<void(Ref, double)> call_uninterrupted{"call_uninterrupted(function, patience=1e9)",
+                                               [](Ref function, double patience) {
+  const Uninterrupted held{patience};
   function();
 }};
 

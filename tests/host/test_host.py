@@ -231,7 +231,8 @@ def test_an_interrupt_neither_breaks_off_a_cleanup_nor_gets_lost(alarm):
     assert lock.log == ["enter", "exit"]
 
 
-def test_alarms_that_raise_cost_a_program_none_of_its_handlers():
+@pytest.mark.parametrize("patience", ["1e9", "0"])
+def test_alarms_that_raise_cost_a_program_none_of_its_handlers(patience):
     program = (
         "import signal, quillmere_host_probe as probe\n"
         "rung = 0\n"
@@ -248,7 +249,7 @@ def test_alarms_that_raise_cost_a_program_none_of_its_handlers():
         "        signal.setitimer(signal.ITIMER_REAL, 0.0001)\n"
         "        before = rung\n"
         "        while rung == before:\n"
-        "            probe.call_uninterrupted(int)\n"
+        f"            probe.call_uninterrupted(int, {patience})\n"
         "    except TimeoutError:\n"
         "        pass\n"
         "    assert own == {number: signal.getsignal(number) for number in own}\n"

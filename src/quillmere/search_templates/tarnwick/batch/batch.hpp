@@ -54,10 +54,7 @@ struct Worker {
 struct Batch {
   // Queues and processes fall away in finalizers, where an interrupt would get lost.
   ~Batch() {
-    finally([this] {
-      const Uninterrupted dropping;
-      workers.clear();
-    });
+    finally([this] { workers.clear(); });
   }
 
   const Object config;
