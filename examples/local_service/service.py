@@ -13,7 +13,7 @@ from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
 from .signing import SigningService, canonical, sha256
 
 SCHEMA = """
-PRAGMA synchronous = OFF;
+PRAGMA journal_mode = WAL;
 CREATE TABLE IF NOT EXISTS root (id INTEGER PRIMARY KEY, private_key BLOB);
 CREATE TABLE IF NOT EXISTS signing_keys (name TEXT UNIQUE);
 CREATE TABLE IF NOT EXISTS signals (eval_id TEXT PRIMARY KEY, received_at REAL);
@@ -82,6 +82,8 @@ class ContributorService:
         self._state = sqlite3.connect(file, isolation_level=None, check_same_thread=False)
         self._state.executescript(SCHEMA)
         self.signing = self._restore_signing(signing_key)
+        # A power failure may undo the last writes from here on, but never the keys.
+        self._state.execute("PRAGMA synchronous = NORMAL")
         service = self
 
         class Handler(BaseHTTPRequestHandler):

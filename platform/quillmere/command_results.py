@@ -1,5 +1,6 @@
 """What the commands that only read have to show, taken from a data directory."""
 
+import os
 import sqlite3
 from collections.abc import Iterator
 from contextlib import closing, contextmanager, suppress
@@ -21,7 +22,10 @@ def _tracked(data_dir: Path) -> Iterator[sqlite3.Connection]:
     file = data_dir / TRACKER_FILE
     if file.exists():
         # Open for writing, or a crashed writer's last transaction could not be rolled back.
-        connection = sqlite3.connect(f"{file.absolute().as_uri()}?mode=rw", uri=True, timeout=30)
+        options = "mode=rw"
+        if not os.access(data_dir, os.W_OK) and not Path(f"{file}-wal").exists():
+            options = "immutable=1"  # a backup, say: SQLite could not make the log that it reads
+        connection = sqlite3.connect(f"{file.absolute().as_uri()}?{options}", uri=True, timeout=30)
     else:
         connection = sqlite3.connect(":memory:")
     with closing(connection):

@@ -67,9 +67,16 @@ def locked(file: str | Path, *, wait: bool = True) -> Iterator[None]:
 
 
 def write(file: Path, text: str) -> None:
-    """All of it or nothing; one writer at a time."""
+    """All of it or nothing, also when the power fails; one writer at a time."""
     draft = file.with_suffix(".new")
     draft.unlink(missing_ok=True)  # of a writer that was killed
     with open(draft, "x", opener=lambda path, flags: os.open(path, flags, 0o600)) as new:
         new.write(text)
+        new.flush()
+        os.fsync(new.fileno())
     os.replace(draft, file)
+    folder = os.open(file.parent, os.O_RDONLY | os.O_DIRECTORY)
+    try:
+        os.fsync(folder)
+    finally:
+        os.close(folder)

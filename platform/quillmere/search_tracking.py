@@ -3,13 +3,15 @@
 import sqlite3
 import threading
 from collections.abc import Iterator, Sequence
-from contextlib import contextmanager
+from contextlib import contextmanager, suppress
 from datetime import UTC, datetime
 from pathlib import Path
 from typing import Any
 from uuid import uuid4
+from weakref import WeakSet
 
 from quillmere import private_files, worker_lock
+from quillmere.persistence import forks
 from quillmere.simulation import calderun
 
 TRACKER_FILE = "search_tracking.sqlite3"
@@ -94,7 +96,11 @@ def _now() -> str:
 
 
 class SearchTracker:
-    """Opens a connection for each call, so that a tracker survives a fork."""
+    """Opens a connection for each call, so that a tracker survives a fork.
+
+    Whoever closes the last one writes the log into the file, and waits for the disk. So one more
+    stays open meanwhile, but never while a process forks.
+    """
 
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
         private_files.make_folder(data_dir)
@@ -102,30 +108,55 @@ class SearchTracker:
         self._data_dir = data_dir
         self._identity = identity
         self._current = threading.local()
+        self._idle = None
+        _trackers.add(self)
 
     def close(self) -> None:
-        """Nothing stays open between calls."""
+        """The next call opens what it needs."""
+        self._close_idle()
+
+    def _close_idle(self, *, writes_log: bool = True) -> None:
+        idle, self._idle = self._idle, None
+        if idle is not None:
+            idle.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, not writes_log)
+            idle.close()
+
+    def _connect(self) -> sqlite3.Connection:
+        # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
+        # letter for I is another one.
+        connection = sqlite3.connect(
+            Path(self._data_dir) / TRACKER_FILE,
+            timeout=30,
+            isolation_level=None,
+            check_same_thread=False,
+        )
+        connection.row_factory = sqlite3.Row
+        try:
+            connection.execute(f"PRAGMA page_size = {PAGE_BYTES}")  # of a new file
+            with suppress(sqlite3.OperationalError):  # somebody reads an older file
+                connection.execute("PRAGMA journal_mode = WAL")
+            connection.executescript(
+                f"PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY; {SCHEMA}"
+            )
+        except BaseException:
+            connection.close()
+            raise
+        return connection
 
     @contextmanager
     def transaction(self) -> Iterator[sqlite3.Connection]:
-        """What it writes survives the end of this process, however it ends, but perhaps not a power
-        failure: waiting for the disk takes longer than most backtests. Within another transaction
-        of the same thread, it is a part of that one.
+        """What it writes survives the end of this process, however it ends. A power failure may undo
+        the last ones: waiting for the disk takes longer than most backtests. Within another
+        transaction of the same thread, it is a part of that one.
         """
         outer = getattr(self._current, "connection", None)
         if outer is not None:
             yield outer
             return
-        # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
-        # letter for I is another one.
-        connection = sqlite3.connect(
-            Path(self._data_dir) / TRACKER_FILE, timeout=30, isolation_level=None
-        )
-        connection.row_factory = sqlite3.Row
+        if self._idle is None:
+            self._idle = self._connect()
+        connection = self._connect()
         try:
-            connection.executescript(
-                f"PRAGMA page_size = {PAGE_BYTES}; PRAGMA synchronous = OFF; {SCHEMA}"
-            )
             connection.execute("BEGIN IMMEDIATE")  # what it reads stays true until it writes
             self._current.connection = connection
             with connection:
@@ -275,3 +306,14 @@ class SearchTracker:
                 values,
             )
         return True
+
+
+_trackers: WeakSet[SearchTracker] = WeakSet()
+
+
+def _before_fork() -> None:
+    for tracker in [*_trackers]:
+        tracker._close_idle(writes_log=False)  # which would hold up the fork
+
+
+forks.register(before=_before_fork)

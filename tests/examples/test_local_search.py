@@ -220,7 +220,7 @@ def test_a_record_that_cannot_be_kept_ends_the_search(tmp_path):
     assert error.startswith(f"No record can be kept in {tmp_path / 'file'}: ")
 
     def limit_files():
-        resource.setrlimit(resource.RLIMIT_FSIZE, (400_000, 400_000))
+        resource.setrlimit(resource.RLIMIT_FSIZE, (2_000_000, 2_000_000))
 
     run = start_search("--data-dir", tmp_path, preexec_fn=limit_files)
     shown, error = run.communicate(timeout=60)

@@ -69,8 +69,8 @@ def _let_interrupts_come() -> None:
 def register(
     *,
     before: Callable[[], None],
-    after_in_parent: Callable[[], None],
-    after_in_child: Callable[[], None],  # may run twice
+    after_in_parent: Callable[[], None] = lambda: None,
+    after_in_child: Callable[[], None] = lambda: None,  # may run twice
 ) -> None:
     """Like `os.register_at_fork`. All three run on the thread that forks."""
 
