@@ -130,6 +130,16 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
     assert len(service.held) == 1
 
 
+def test_a_delivery_makes_no_temporary_files(tmp_path, start, monkeypatch):
+    """In a container, say, where nothing but the data directory can be written."""
+    evaluate(tmp_path, "volume")
+    unusable = tmp_path.joinpath(*["x" * 200] * 3)  # too long a name for SQLite
+    unusable.mkdir(parents=True)
+    monkeypatch.setenv("SQLITE_TMPDIR", str(unusable))
+    shown, errors = start("-m", "local_service", "--data-dir", tmp_path).communicate(timeout=60)
+    assert (errors, shown.splitlines()[-1:]) == ("", ["Nothing waits."])
+
+
 @pytest.mark.parametrize("answer", [{"status": "fine"}, None, ValueError("no such path")])
 def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, caplog, answer):
     evaluate(tmp_path, "volume")

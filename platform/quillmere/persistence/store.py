@@ -222,6 +222,7 @@ class Store(_Store):
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
         connection.row_factory = sqlite3.Row
         connection.execute(f"PRAGMA page_size = {PAGE_BYTES}")  # of a new file
+        connection.execute("PRAGMA temp_store = MEMORY")  # no other folder need be writable
         try:
             # Entering WAL mode does not wait for others that open the new file.
             self._when_free(lambda: belvassor.configure_sqlite_contributor_writer(connection))
