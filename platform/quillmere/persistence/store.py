@@ -172,11 +172,14 @@ class _Store:
             connection.execute("RELEASE SAVEPOINT bundle")
             return result
         except BaseException as error:
-            with suppress(Exception):
+            try:
                 connection.execute("ROLLBACK TO SAVEPOINT bundle")
                 connection.execute("RELEASE SAVEPOINT bundle")
-                return error
-            raise  # the savepoint is gone, and with it the transaction of the whole group
+            except connection.Error as lost:
+                # With the savepoint, the transaction of the whole group is gone. What this bundle
+                # raised itself says nothing to the others.
+                raise error if isinstance(error, connection.Error) else lost from None
+            return error
 
     def _require_transaction(self, connection: Any) -> None:
         if not self._can_commit(connection):

@@ -181,11 +181,18 @@ def lose_server(cursor):
         cursor.execute("SELECT pg_terminate_backend(pg_backend_pid())")
 
 
-@pytest.mark.parametrize("end", ["fault", "COMMIT", "ROLLBACK"])
+@pytest.mark.parametrize("end", ["fault", "hidden fault", "COMMIT", "ROLLBACK"])
 def test_nothing_is_called_stored_when_the_transaction_is_gone(store, end):
-    faults = {"sqlite": fill_disk, "postgres": lose_server}
-    act = faults[store.dialect] if end == "fault" else lambda cursor: cursor.execute(end)
-    with pytest.raises(Exception, match="disk is full|transaction ended|closed"):
+    fault = {"sqlite": fill_disk, "postgres": lose_server}[store.dialect]
+
+    def hide_fault(cursor):
+        with suppress(Exception):
+            fault(cursor)
+        raise KeyError("of one bundle")
+
+    faults = {"fault": fault, "hidden fault": hide_fault}
+    act = faults.get(end, lambda cursor: cursor.execute(end))
+    with pytest.raises(store._connection.Error, match="disk is full|(?i:savepoint)|closed"):
         store._commit_contributor_capture_group((bundle("a"), bundle("b", act), bundle("c")))
     stored = rows(store, "SELECT source_record_id FROM contributor_events")
     assert stored == ([("a",)] if end == "COMMIT" else [])
