@@ -17,6 +17,7 @@ from submitter import submit_signals
 from uploader import Uploader
 
 from quillmere import private_files
+from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
 
@@ -26,12 +27,31 @@ SELECT (SELECT COUNT(*) FROM contributor_events)
     + (SELECT COUNT(*) FROM contributor_rejection_proofs WHERE trust_state = 'quarantined'),
     (SELECT COUNT(*) FROM contributor_upload_attempts WHERE state = 'status_polling')
 """
-LEFT_TO_REPLAY = """
-SELECT COUNT(*) FROM signal_evaluations WHERE contributor_source_id > (
+IS_LEFT_TO_REPLAY = """
+contributor_source_id > (
     SELECT COALESCE(MAX(last_source_sort_key), '') FROM contributor_backfill_checkpoints
     WHERE source_family = 'signal_evaluations'
 )
 """
+TAKE_OVER = (
+    """
+    INSERT INTO instances SELECT :instance, :instance, MAX(library_version) FROM instances
+    WHERE true ON CONFLICT DO NOTHING
+    """,
+    f"""
+    UPDATE signal_evaluations SET instance_id = :instance
+    WHERE instance_id <> :instance AND {IS_LEFT_TO_REPLAY}
+    AND NOT EXISTS (
+        SELECT 1 FROM contributor_backfill_checkpoints
+        WHERE source_family = 'signal_evaluations' AND completed
+    )
+    AND NOT EXISTS (
+        SELECT 1 FROM contributor_events AS event
+        WHERE event.wallet_address = author_id AND event.instance_id = signal_evaluations.instance_id
+        AND source_record_type = 'signal_evaluation' AND source_record_id = contributor_source_id
+    )
+    """,
+)
 
 
 def deliver(
@@ -71,6 +91,7 @@ def _deliver(
         show(f"{left:,} evaluations are still to be taken over")
         ask_about_signals()
     with closing(Store(data_dir)) as store:
+        _take_over_unnumbered(store, data_dir)
         uploader = Uploader(store, "local", service, now)
         uploader.max_events = 100
         # What was evaluated before the contributor agreed. Nothing may be uploaded before that is
@@ -82,7 +103,9 @@ def _deliver(
                 with alone(data_dir):  # what a search captures meanwhile might be passed over
                     if runner.run_batch().completed:
                         break
-                ((left,),) = uploader.read(LEFT_TO_REPLAY)
+                ((left,),) = uploader.read(
+                    f"SELECT COUNT(*) FROM signal_evaluations WHERE {IS_LEFT_TO_REPLAY}"
+                )
                 show(f"{left:,} earlier evaluations are still to become events")
                 ask_about_signals()
         uploader.end_former_lease()
@@ -102,3 +125,16 @@ def _deliver(
             show(f"{signals:,} signals and {events:,} events wait for an answer")
             stop.wait(PAUSE_SECONDS)
     return False
+
+
+def _take_over_unnumbered(store: Store, data_dir: Path) -> None:
+    """In a restored backup, they name an instance whose next numbers the lost original may have given
+    to others.
+    """
+    instance = resolve_identity_for_data_dir(data_dir)["instance"]
+    with alone(data_dir):
+        store._run_contributor_transaction(
+            lambda cursor, dialect: [
+                cursor.execute(statement, {"instance": instance}) for statement in TAKE_OVER
+            ]
+        )

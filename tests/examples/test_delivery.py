@@ -16,6 +16,7 @@ import run_service
 from attempts import create
 from checkpoint_chain import find_faults
 from local_search.backtester import Backtester
+from local_search.events import agree, capture_evaluations
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from local_service.delivery import deliver
@@ -23,6 +24,7 @@ from local_service.report import Report
 from processes import programs
 from search_record import rows
 
+from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
 from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
@@ -193,6 +195,28 @@ def test_a_data_directory_that_was_copied(tmp_path, service, caplog):
     assert bring(third)
     assert not bring(second)
     assert "another event 2 of instance" in caplog.text
+
+
+def test_a_backup_from_before_the_first_delivery(tmp_path, service, caplog):
+    """The lost original has numbered another event first."""
+    original, backup = tmp_path / "original", tmp_path / "backup"
+    evaluate(original, "volume")
+    capture_evaluations(original)
+    shutil.copytree(original, backup)
+    agree(original)
+    evaluate(original, "money")
+    capture_evaluations(original)
+    (backup / "identity.json").write_text(
+        json.dumps({"wallet_address": resolve_identity_for_data_dir(backup)["wallet_address"]})
+    )
+    evaluate(backup, "return")
+    stop = threading.Event()
+    for data_dir in original, backup:
+        assert deliver(
+            data_dir, service.address, stop, lambda text: caplog.records and stop.set()
+        ), caplog.text
+    sequences = [sequence for _, _, sequence in service.held]
+    assert sorted(sequences) == [1, 1, 2, 2]
 
 
 def test_no_search_captures_while_a_batch_is_replayed(tmp_path, service, monkeypatch):
