@@ -16,7 +16,7 @@ import run_service
 from attempts import create
 from checkpoint_chain import find_faults
 from local_search.backtester import Backtester
-from local_search.events import agree, capture_evaluations
+from local_search.events import CONSENT, CONSENT_FILE, agree, capture_evaluations
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from local_service.delivery import deliver
@@ -217,6 +217,20 @@ def test_a_backup_from_before_the_first_delivery(tmp_path, service, caplog):
         ), caplog.text
     sequences = [sequence for _, _, sequence in service.held]
     assert sorted(sequences) == [1, 1, 2, 2]
+
+
+def test_a_former_consent_is_named(tmp_path, service):
+    def bring():
+        return deliver(tmp_path, service.address, threading.Event(), lambda text: None)
+
+    own = CONSENT | {"effective_at_utc": "2026-01-01T00:00:00Z"}
+    (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
+    assert bring()
+    (tmp_path / CONSENT_FILE).unlink()
+    with pytest.raises(RuntimeError, match=rf"{CONSENT_FILE} .*{own['effective_at_utc']}"):
+        bring()
+    (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
+    assert bring()
 
 
 def test_no_search_captures_while_a_batch_is_replayed(tmp_path, service, monkeypatch):
