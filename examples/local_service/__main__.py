@@ -31,11 +31,11 @@ def main() -> int:
 
     stop = threading.Event()
     signal.signal(signal.SIGINT, lambda *_: stop.set())
-    if not (data_dir / CONSENT_FILE).exists():
-        print(f"With this you agree, as {data_dir / CONSENT_FILE} says from now on:")
-        print(f"  {CONSENT['agreed_to']}")
     line = LiveLine()
     try:
+        if not (data_dir / CONSENT_FILE).exists():
+            print(f"With this you agree, as {data_dir / CONSENT_FILE} says from now on:")
+            print(f"  {CONSENT['agreed_to']}", flush=True)
         report = Report(data_dir)
         # Each month it signs with another key.
         service = ContributorService(data_dir / "service.sqlite3", time.strftime("%Y-%m"))

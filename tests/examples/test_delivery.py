@@ -3,6 +3,7 @@
 import json
 import os
 import random
+import select
 import shutil
 import signal
 import socket
@@ -130,6 +131,15 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
     assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
     assert events[0] == (0,)
     assert len(service.held) == 1
+
+
+def test_consent_is_shown_before_anything_leaves(tmp_path, start, monkeypatch):
+    monkeypatch.delenv("PYTHONUNBUFFERED", raising=False)
+    evaluate(tmp_path, "volume")
+    with locked(tmp_path / "capture.lock"):  # whoever agrees waits for it
+        delivery = start("-m", "local_service", "--data-dir", tmp_path)
+        assert select.select([delivery.stdout], [], [], 30)[0]
+        assert delivery.stdout.readline().startswith("With this you agree")
 
 
 def test_a_delivery_makes_no_temporary_files(tmp_path, start, monkeypatch):
