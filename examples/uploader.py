@@ -217,14 +217,18 @@ class Uploader:
 
     # --- following up ---------------------------------------------------------------
 
-    def next_status_attempt(self, wallet, now=None):
-        return belvassor.pending_status_attempt(
+    def status_attempts(self, wallet, now, limit=8):
+        return belvassor.pending_status_attempts(
             repository=self.store,
             **self.holder,
             lease_epoch=self.epoch,
             wallet_address=wallet,
-            now_utc=now or self.time(),
+            now_utc=now,
+            limit=limit,
         )
+
+    def next_status_attempt(self, wallet, now=None):
+        return next(iter(self.status_attempts(wallet, now or self.time(), limit=1)), None)
 
     def finish_status(self, batch, *, complete):
         tries = min(batch.attempt_count, 8)  # a few seconds: the decision will come
@@ -250,8 +254,19 @@ class Uploader:
         if is_unknown and batch.attempt_count > PATIENCE:
             # The service never took the event, whatever the answer to its upload was.
             self.finish_upload(batch, None, error_code="not_taken")
-        else:
-            self.finish_status(batch, complete=result.confirmed_through == batch.sequence_end)
+            return
+        is_settled = result.confirmed_through == batch.sequence_end
+        self.finish_status(batch, complete=is_settled)
+        if is_settled:
+            self.follow_up_next(batch)
+
+    def follow_up_next(self, settled):
+        """The part behind it has been put off ever longer while it waited for its turn."""
+        for batch in self.status_attempts(settled.wallet_address, self.time(LEASE_SECONDS / 2)):
+            if batch.events and batch.instance_id == settled.instance_id:
+                if batch.events[0].instance_sequence == settled.sequence_end + 1:
+                    self.follow_up(batch)
+                return
 
     def resolve(self, batch):
         """How far the batch is settled; None when it cannot be asked about."""

@@ -52,6 +52,26 @@ def test_an_undecided_instance_holds_up_no_other(uploader, store, service, clock
     assert rows(store, CONFIRMED) == [("b", 1)]
 
 
+def test_a_backlog_goes_fast_after_a_pause(uploader, store, service, clock):
+    """Parts that were sent one by one meanwhile wait for each other's turn."""
+    uploader.max_events = 1
+    service.is_settled = lambda sequence: clock.seconds > 8
+
+    def go_on(seconds):
+        end = clock.seconds + seconds
+        while clock.seconds < end and rows(store, "SELECT 1 FROM contributor_events"):
+            uploader.acquire_lease()
+            uploader.run_cycle()
+            clock.seconds += 0.1
+
+    for number in range(4):
+        capture(store, event(number))
+        go_on(1.6)
+    capture(store, *map(event, range(4, 30)))
+    go_on(15)
+    assert rows(store, CONFIRMED) == [("one", 30)]
+
+
 def test_a_service_that_is_away_is_asked_less_and_less(uploader, store, service, clock):
     capture(store, *map(event, range(100)))
     address = uploader.connection.address
