@@ -20,6 +20,7 @@ LAST_WORDS = {
     *("signal_is_rejected", "signal_os_failed", "signal_useful", "signal_not_useful"),
     *("paid", "rejected"),
 }
+LONGEST_REASON = 1000  # characters
 QUESTIONS = """
 CREATE TABLE IF NOT EXISTS submission_questions (
     eval_id TEXT PRIMARY KEY,
@@ -85,7 +86,7 @@ def take_over(tracker: SearchTracker, eval_id: str, answer: dict) -> tuple[bool,
             status,
             tracker=tracker,
             payment=answer.get("payment"),
-            rejection_reason=reason,
+            rejection_reason=reason and reason[:LONGEST_REASON],
             require_tracker=True,
         )
         news = record.execute(SAID, [eval_id]).fetchone() != before

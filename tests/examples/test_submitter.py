@@ -47,3 +47,13 @@ def test_a_later_answer_corrects_an_earlier_one(tmp_path, service, answers):
     connection = Connection(service.address, lambda: datetime.now(UTC))
     wait_until(lambda: submit_signals(tmp_path, connection) == 0)
     assert rows(tmp_path, SAID) == [("signal_useful", 0.25, 1, None)]
+
+
+def test_of_a_long_reason_only_the_beginning_is_kept(tmp_path, service):
+    context = RecordingContext(Backtester(make_market(1, days=1, assets=1)), tmp_path)
+    context._enqueue_deferred_submission_payload({"eval_id": "signal"})
+    service.submit = lambda body: status("is_rejected", rejection_reason="known " * 10**6)
+    connection = Connection(service.address, lambda: datetime.now(UTC))
+    wait_until(lambda: submit_signals(tmp_path, connection) == 0)
+    ((*_, reason),) = rows(tmp_path, SAID)
+    assert reason.startswith("known known ") and len(reason) <= 1000
