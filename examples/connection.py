@@ -28,7 +28,7 @@ def pause(tries: int) -> float:
 
 class Connection:
     def __init__(self, address: str, clock: Callable[[], datetime]):
-        self.address = address
+        self.address = address.rstrip("/")
         self.clock = clock
         self.silence = {}  # by path: the requests without an answer, and when to try again
         self.status = None  # of the last answer

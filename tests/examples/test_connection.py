@@ -29,7 +29,7 @@ def serve(listener, answer):
                 request = b""
                 while not request.endswith(b"\r\n\r\n0") and not request.startswith(b"GET"):
                     request += peer.recv(1000)
-                for part in answer if b"/manifests" in request else [HEAD, b"{}"]:
+                for part in answer if b" /manifests " in request else [HEAD, b"{}"]:
                     peer.sendall(part)
 
 
@@ -42,7 +42,7 @@ def ask(monkeypatch):
 
         def ask(answer):
             threading.Thread(target=serve, args=[listener, answer]).start()
-            address = f"http://127.0.0.1:{listener.getsockname()[1]}"
+            address = f"http://127.0.0.1:{listener.getsockname()[1]}/"
             asked = connection.Connection(address, lambda: datetime.now(UTC))
             return asked.request("manifests", b"0")
 
