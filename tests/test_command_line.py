@@ -11,7 +11,7 @@ from pathlib import Path
 
 import pytest
 
-from quillmere.search_tracking import TRACKER_FILE
+from quillmere.search_tracking import TRACKER_FILE, SearchTracker
 
 SEARCH = """
 import sys
@@ -116,6 +116,14 @@ def test_a_directory_without_a_search_stays_as_it_is(tmp_path):
     assert list(tmp_path.iterdir()) == []
     (tmp_path / TRACKER_FILE).touch()  # as a search leaves it that is killed at its start
     assert "Signals: 0 found, 0 submitted" in shown(tmp_path, "status")
+
+
+def test_older_events_are_counted(tmp_path):
+    tracker = SearchTracker(tmp_path)
+    for number in range(23):
+        tracker.update_submission_status(f"signal-{number}", "signal_found")
+    _, *events, last = shown(tmp_path, "status events")
+    assert (len(events), last) == (20, "- and 3 older ones")
 
 
 def test_output_that_nobody_reads_or_has_room_for(tmp_path):

@@ -93,6 +93,7 @@ def events(data_dir: Path) -> dict[str, Any]:
             " CASE WHEN failure_reason IS NOT NULL THEN 'error' END AS severity"
             " FROM submissions ORDER BY updated_at DESC LIMIT 20"
         ).fetchall()
+        more = _value(tracked, "SELECT COUNT(*) FROM submissions") - len(submissions)
     events = [
         {name: row[name] for name in row.keys() if row[name] is not None}  # noqa: SIM118
         for row in submissions
@@ -100,6 +101,8 @@ def events(data_dir: Path) -> dict[str, Any]:
     for event in events:
         if "payment_usdc" in event:
             event["payment_usdc"] = _rounded(event["payment_usdc"])
+    if more:
+        events.append({"event": f"and {more:,} older ones"})
     return {"events": events}
 
 
