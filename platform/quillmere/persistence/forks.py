@@ -66,39 +66,51 @@ def _let_interrupts_come() -> None:
                 _come_later(number)
 
 
+_Hook = Callable[[], None]
+_hooks: list[tuple[_Hook, _Hook, _Hook]] = []  # of all, so that interrupts wait for the last one
+
+
 def register(
     *,
-    before: Callable[[], None],
-    after_in_parent: Callable[[], None] = lambda: None,
-    after_in_child: Callable[[], None] = lambda: None,  # may run twice
+    before: _Hook,
+    after_in_parent: _Hook = lambda: None,
+    after_in_child: _Hook = lambda: None,  # may run twice
 ) -> None:
     """Like `os.register_at_fork`. All three run on the thread that forks."""
+    _hooks.append((before, after_in_parent, after_in_child))
 
-    def begin() -> None:
-        _hold_interrupts()
-        _thread.forks = True
+
+def _begin() -> None:
+    _hold_interrupts()
+    _thread.forks = True
+    for before, _, _ in reversed(_hooks):
         before()
 
-    def begin_if_interrupted() -> None:
-        if not _thread.forks:
-            _note(signal.SIGINT, None)  # which the first one could not hold back yet
-            begin()
 
-    def end(after: Callable[[], None]) -> None:
-        try:
+def _begin_if_interrupted() -> None:
+    if not _thread.forks:
+        _note(signal.SIGINT, None)  # which the first one could not hold back yet
+        _begin()
+
+
+def _end(actions: list[_Hook]) -> None:
+    try:
+        for after in actions:
             after()
-        finally:
-            _thread.forks = False
-            _let_interrupts_come()
+    finally:
+        _thread.forks = False
+        _let_interrupts_come()
 
-    def end_in_child() -> None:
-        end(after_in_child)
 
-    os.register_at_fork(before=begin_if_interrupted, after_in_child=end_in_child)
-    # What is registered last begins first. A process that another thread than the main one has
-    # forked can be interrupted at once.
-    os.register_at_fork(
-        before=begin,
-        after_in_parent=lambda: end(after_in_parent),
-        after_in_child=end_in_child,
-    )
+def _end_in_parent() -> None:
+    _end([after for _, after, _ in _hooks])
+
+
+def _end_in_child() -> None:
+    _end([after for _, _, after in _hooks])
+
+
+os.register_at_fork(before=_begin_if_interrupted, after_in_child=_end_in_child)
+# What is registered last begins first. A process that another thread than the main one has forked
+# can be interrupted at once.
+os.register_at_fork(before=_begin, after_in_parent=_end_in_parent, after_in_child=_end_in_child)
