@@ -57,8 +57,8 @@ def test_a_power_failure(tmp_path):
     folder, flushed, disk = (tmp_path / name for name in ("data", "flushed", "disk.so"))
     flushed.mkdir()
     source = Path(__file__).with_name("disk.cpp")
-    compiler = os.environ.get("CXX", "c++")
-    subprocess.run([compiler, "-shared", "-fPIC", "-o", disk, source], check=True)
+    compiler = os.environ.get("CXX", "c++").split()
+    subprocess.run([*compiler, "-shared", "-fPIC", "-o", disk, source], check=True)
     preloaded = f"{os.environ.get('LD_PRELOAD', '')} {disk}"
     program = subprocess.Popen(
         [sys.executable, "-c", PROGRAM, folder],
