@@ -6,15 +6,10 @@
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/prctl.h>
+#include <time.h>
 #include <unistd.h>
 
-namespace {
-
-int group_signal;
-
-void end_group(int) { kill(0, group_signal); }
-
-}  // namespace
+#include "tarnwick/blocked_signals.hpp"
 
 int main(int count, char** arguments) {
   if (count != 11) return 1;
@@ -26,18 +21,22 @@ int main(int count, char** arguments) {
   const int term_signal = atoi(arguments[9]);
   const int interrupt_signal = atoi(arguments[10]);
 
-  if (signal(term_signal, SIG_DFL) == SIG_ERR) return 1;
-  if (signal(interrupt_signal, SIG_DFL) == SIG_ERR) return 1;
+  const tarnwick::BlockedSignals for_ever;
+  tarnwick::drop_signals_to_former_group();
+  sigset_t awaited;
+  sigfillset(&awaited);
+
   if (getppid() != parent) return 1;
-  int parent_death_signal = kill_signal;
-  if (getpgrp() != getpgid(parent)) {
-    group_signal = kill_signal;
-    parent_death_signal = SIGRTMAX;
-    if (signal(parent_death_signal, end_group) == SIG_ERR) return 1;
-  }
+  const bool is_apart = getpgrp() != getpgid(parent);
+  const int parent_death_signal = is_apart ? SIGRTMAX : kill_signal;
   if (prctl(parent_death_operation, parent_death_signal, 0, 0, 0) != 0) return 1;
   if (getppid() != parent) return 1;  // it died before the kernel was asked to tell
   if (write(ready_end, "1", 1) != 1) return 1;
   close(ready_end);
-  for (;;) pause();
+
+  for (;;) {
+    const int came = sigwaitinfo(&awaited, nullptr);
+    if (came == parent_death_signal) kill(0, kill_signal);
+    if (came == term_signal || came == interrupt_signal) return 0;
+  }
 }

@@ -36,13 +36,18 @@ void let_programs_start() {
 // How the host's process objects make a process by forking.
 Object fork_launcher() { return bound("Popen"_n); }
 
-// Ctrl-C in a terminal reaches the new process, too. Until that has set its own actions, it ends
-// without a word instead of raising an error wherever it is.
-Object fork_quietly() {
+// What a terminal or a service manager sends to all processes of a group is meant for the program,
+// not for one that it has just made: that leaves the group before any signal reaches it. A signal
+// of its own ends it without a word, instead of raising an error wherever it is, until it has set
+// its own actions.
+Object fork_apart() {
   const BlockedSignals forking;
   const Object pid = bound("os"_n).call("fork"_n);
-  if (!pid.truth())
+  if (!pid.truth()) {
+    setpgid(0, 0);
+    drop_signals_to_former_group();
     for (const int interrupt : {SIGINT, SIGTERM}) std::signal(interrupt, SIG_DFL);
+  }
   return pid;
 }
 
@@ -66,7 +71,7 @@ Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref pro
   const Object os = bound("os"_n);
   Descriptor maker = open_pidfd(os.call("getpid"_n));
   let_programs_start();
-  const Object pid = fork_quietly();
+  const Object pid = fork_apart();
   if (!pid.truth()) run_process(process, maker.release());
   maker.close();  // which leaves a number for the next one
   Descriptor end;
@@ -212,12 +217,16 @@ Object start_program(Ref arguments, Ref executable, Ref process_group, const Des
 
   const Object signal = bound("signal"_n);
   const Object usual = make_list({signal.attr("SIGPIPE"_n), signal.attr("SIGXFSZ"_n)});
+  // What is sent to this process's group meanwhile is not for the program, which needs no signal
+  // but the one that ends it. Our own sees to that one by itself.
+  const Object blocked = signal.call("valid_signals"_n);
+  if (executable.is_none()) blocked.call("discard"_n, bound("_SIGTERM"_n));
   const Object file = executable.is_none() ? arguments.item(0) : Object{executable};
   const Uninterrupted start;
   const auto spawn = [&](const auto& membership) {
     return os.call("posix_spawn"_n,
                    {file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
-                    "setsigmask"_k = make_tuple(), "setsigdef"_k = usual, membership});
+                    "setsigmask"_k = blocked, "setsigdef"_k = usual, membership});
   };
   return started_program("pid"_k = process_group.is_none() ? spawn("setsid"_k = true)
                                                            : spawn("setpgroup"_k = process_group));
