@@ -1,15 +1,51 @@
 // The ownership anchor without an interpreter: it stands for `_PROCESS_GROUP_ANCHOR_PROGRAM`,
-// with the same command line, and is ready many times as fast. When its parent dies, it also takes
-// the worker's group along: programs that a candidate has started, and a worker whose candidate has
-// changed its user, for which the kernel forgets the worker's own parent-death signal.
+// with the same command line, and is ready many times as fast. It is also the last to leave the
+// worker's group, so that the group stays known. Asked to end, it first ends whatever the worker
+// has left behind, and when its parent dies, it takes all of the group along: also a worker whose
+// candidate has changed its user, for which the kernel forgets the worker's own parent-death
+// signal.
 
+#include <dirent.h>
 #include <signal.h>
+#include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 #include <sys/prctl.h>
 #include <time.h>
 #include <unistd.h>
 
 #include "tarnwick/blocked_signals.hpp"
+
+namespace {
+
+bool lives(pid_t pid) {
+  char text[300];
+  snprintf(text, sizeof text, "/proc/%d/stat", pid);
+  FILE* const file = fopen(text, "r");
+  if (file == nullptr) return false;
+  const size_t size = fread(text, 1, sizeof text - 1, file);
+  fclose(file);
+  text[size] = '\0';
+  const char* const name_end = strrchr(text, ')');
+  return name_end != nullptr && strchr("ZXx", name_end[2]) == nullptr;
+}
+
+// Sends the signal to everybody else who lives in this process's group; whether there was anybody.
+bool signal_others(int signal) {
+  DIR* const processes = opendir("/proc");
+  if (processes == nullptr) return false;
+  bool found = false;
+  while (const dirent* const entry = readdir(processes)) {
+    const pid_t pid = atoi(entry->d_name);
+    if (pid <= 0 || pid == getpid() || getpgid(pid) != getpgrp() || !lives(pid)) continue;
+    found = true;
+    kill(pid, signal);
+  }
+  closedir(processes);
+  return found;
+}
+
+}  // namespace
 
 int main(int count, char** arguments) {
   if (count != 11) return 1;
@@ -34,9 +70,11 @@ int main(int count, char** arguments) {
   if (write(ready_end, "1", 1) != 1) return 1;
   close(ready_end);
 
-  for (;;) {
-    const int came = sigwaitinfo(&awaited, nullptr);
+  const timespec pause{0, 1'000'000};
+  for (bool is_asked = false;;) {
+    const int came = sigtimedwait(&awaited, nullptr, is_asked ? &pause : nullptr);
+    is_asked = is_asked || came == term_signal || came == interrupt_signal;
     if (came == parent_death_signal) kill(0, kill_signal);
-    if (came == term_signal || came == interrupt_signal) return 0;
+    if (is_asked && (!is_apart || (!lives(getpgrp()) && !signal_others(kill_signal)))) return 0;
   }
 }

@@ -1,11 +1,14 @@
 """A batch beside whatever else goes on in its process: signals, and processes of other threads."""
 
+import errno
 import os
 import select
 import signal
+import subprocess
 import sys
 import threading
 import time
+from functools import partial
 from types import SimpleNamespace
 
 import pytest
@@ -248,6 +251,34 @@ def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):
         assert len(os.listdir("/proc/self/fd")) == files
     finally:
         signal.signal(signal.SIGCHLD, before)
+
+
+def ignore_children(monkeypatch):
+    signal.signal(signal.SIGCHLD, signal.SIG_IGN)
+
+
+def forbid_pidfds(monkeypatch):
+    def refuse(pid, flags=0):
+        raise OSError(errno.ENOSYS, "refused")
+
+    monkeypatch.setattr(os, "pidfd_open", refuse)
+    monkeypatch.setattr(tarnwick, "_open_pidfd_via_syscall", refuse)
+
+
+@pytest.mark.parametrize("prepare", [ignore_children, forbid_pidfds])
+def test_a_program_that_ignores_being_asked_does_not_survive_its_batch(
+    evaluate, monkeypatch, prepare
+):
+    def simulate(candidate):
+        ignore = partial(signal.signal, signal.SIGTERM, signal.SIG_IGN)
+        subprocess.Popen(["sleep", "60"], preexec_fn=ignore)
+
+    def evaluate_beside():
+        prepare(monkeypatch)
+        results = evaluate(range(3), simulate, n_jobs=2)
+        assert not any(live_members(result.worker_pid) for result in results)
+
+    assert in_child(evaluate_beside) == 0
 
 
 def test_a_caller_may_have_closed_its_standard_streams(evaluate, monkeypatch):

@@ -6,16 +6,23 @@ import subprocess
 import time
 from contextlib import suppress
 
+import pytest
 from processes import alive, live_members, wait_until
 
 from quillmere.search_templates import tarnwick
 
 
-def test_nothing_survives_the_parent(start_worker):
+def ignore_being_asked():
+    signal.signal(signal.SIGTERM, signal.SIG_IGN)
+
+
+@pytest.mark.parametrize("has_asked", [False, True])
+def test_nothing_survives_the_parent(start_worker, has_asked):
+    """It may also be killed while it ends its workers."""
     read_end, write_end = os.pipe()
 
     def simulate(candidate):
-        subprocess.Popen(["sleep", "60"])
+        subprocess.Popen(["sleep", "60"], preexec_fn=ignore_being_asked)
         os.write(write_end, b"%d " % os.getpid())
         time.sleep(60)
 
@@ -39,6 +46,9 @@ def test_nothing_survives_the_parent(start_worker):
         assert [len(live_members(group)) for group in groups] == [3, 3, 3]
     finally:
         os.close(read_end)
+        if has_asked:
+            for group in groups:
+                os.killpg(group, signal.SIGTERM)
         os.kill(parent, signal.SIGKILL)
         os.waitpid(parent, 0)
     wait_until(lambda: not any(map(live_members, groups)))
