@@ -281,6 +281,30 @@ def test_a_program_that_ignores_being_asked_does_not_survive_its_batch(
     assert in_child(evaluate_beside) == 0
 
 
+COPY = """
+import os, sys
+from quillmere.search_templates import tarnwick
+
+def copy(event):
+    child = os.fork()
+    if child == 0:
+        sys.exit(3) if event["position"] else 1 / 0
+    print(os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]), flush=True)
+
+candidates = [tarnwick.CandidateEvaluation(i, i) for i in range(2)]
+config = tarnwick.ProcessEvaluationConfig(n_jobs=2, pre_dispatch_callback=copy)
+print([r.attempt for r in tarnwick.evaluate_candidate_batch(candidates, id, config=config)])
+"""
+
+
+def test_a_copy_that_a_callback_forks_ends_nothing():
+    """It leaves by an error or by exiting, which ends the processes that the host knows."""
+    with programs() as start:
+        program = start("-c", COPY)
+        output, errors = program.communicate(timeout=60)
+        assert output == "1\n3\n[0, 0]\n", errors
+
+
 def test_a_caller_may_have_closed_its_standard_streams(evaluate, monkeypatch):
     """Then the ends of pipes get their numbers."""
 

@@ -9,6 +9,7 @@
 #include "host/host.hpp"
 #include "jobs.hpp"
 
+#include <unistd.h>
 #include <deque>
 #include <set>
 #include <vector>
@@ -57,6 +58,10 @@ struct Batch {
     finally([this] { workers.clear(); });
   }
 
+  // Whether a callback has forked this process. It may leave by an error, but ends nothing.
+  bool is_copy() const { return getpid() != owner; }
+
+  const pid_t owner = getpid();
   const Object config;
   const Object simulate;
   const long long worker_count;

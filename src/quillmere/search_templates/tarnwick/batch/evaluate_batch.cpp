@@ -25,7 +25,7 @@ void run_or_terminate(Batch& batch) {
     run(batch);
   } catch (const Error&) {
     const Caught error;
-    terminate_batch_before_failure(batch);
+    if (!batch.is_copy()) terminate_batch_before_failure(batch);
     error.rethrow();
   }
 }
@@ -58,6 +58,7 @@ void stop_workers(Batch& batch) {
 }
 
 void shut_down(Batch& batch) {
+  if (batch.is_copy()) return;
   run_both([&] { run_both([&] { stop_workers(batch); }, [&] { end_workers(batch); }); },
            [&] { close_queues(batch); });
 }

@@ -69,7 +69,8 @@ bool has_pidfds() {
 
 Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref process) {
   const Object os = bound("os"_n);
-  Descriptor maker = open_pidfd(os.call("getpid"_n));
+  const Object maker_pid = os.call("getpid"_n);
+  Descriptor maker = open_pidfd(maker_pid);
   let_programs_start();
   const Object pid = fork_apart();
   if (!pid.truth()) run_process(process, maker.release());
@@ -84,6 +85,7 @@ Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref pro
     error.rethrow();
   }
   self.set_attr("pid"_n, pid);
+  self.set_attr("maker_pid"_n, maker_pid);
   self.set_attr("sentinel"_n, end.number());
   const Object util = import_module("multiprocessing.util");
   self.set_attr("finalizer"_n, util.call("Finalize"_n, {self, util.attr("close_fds"_n),
@@ -96,6 +98,10 @@ Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref pro
 
 // The exit code, or None while the process runs.
 Method poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)", [](Ref self, Ref flag) {
+  // At its end, the host ends and joins all processes that still run, also if it is only a copy of
+  // the one that made them.
+  if (!self.attr("maker_pid"_n).equals(bound("os"_n).call("getpid"_n)))
+    return to_object(unknown_exit);
   const auto poll = [&] { return fork_launcher().call("poll"_n, self, flag); };
   Object code = poll();
   if (!code.is_none() || !wait_for_sentinels(make_list(self.attr("sentinel"_n)), 0.0).truth())
