@@ -1,5 +1,6 @@
 """A batch whose workers die, overrun or grow: every candidate is charged for its own faults only."""
 
+import gc
 import multiprocessing
 import os
 import random
@@ -42,6 +43,21 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
 
     results = evaluate(range(8), simulate, n_jobs=2, parent_poll_callback=poll)
     assert [(r.payload, r.attempt) for r in results] == [(i, int(i == 2)) for i in range(8)]
+
+
+def test_what_a_candidate_writes_among_the_answers_is_its_own_failure(evaluate, first_time):
+    """Here the length of a message that nobody could hold."""
+
+    def simulate(candidate):
+        if candidate.graph and first_time(candidate.graph):
+            for queue in gc.get_objects():
+                if isinstance(queue, tarnwick._AnswerQueue):
+                    os.write(queue._writer.fileno(), b"\xff" * 12)
+            if candidate.graph == "write and die":
+                os._exit(0)
+
+    results = evaluate([0, "write", 0, "write and die", 0], simulate, n_jobs=1)
+    assert [result.attempt for result in results] == [0, 1, 0, 1, 0]
 
 
 def test_killed_workers_cost_no_result(evaluate):

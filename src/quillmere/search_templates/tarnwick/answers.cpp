@@ -3,6 +3,7 @@
 #include "outside.hpp"
 
 #include <unistd.h>
+#include <algorithm>
 #include <cerrno>
 
 namespace tarnwick {
@@ -78,7 +79,12 @@ Object AnswerReader::next() {
   if (!body_) {
     const auto length = read_header();
     if (!length) return {};
-    body_ = Object::take(PyBytes_FromStringAndSize(nullptr, static_cast<Py_ssize_t>(*length)));
+    const auto size = static_cast<Py_ssize_t>(std::min<std::size_t>(*length, PTRDIFF_MAX / 2));
+    const auto body = attempt({PyExc_MemoryError}, [&] {
+      return Object::take(PyBytes_FromStringAndSize(nullptr, size));
+    });
+    if (!body) return Object::take(PyBytes_FromString(""));
+    body_ = *body;
   }
   const auto length = static_cast<std::size_t>(PyBytes_GET_SIZE(body_.get()));
   if (!fill(PyBytes_AS_STRING(body_.get()), length, body_size_)) return {};

@@ -40,7 +40,8 @@ class AnswerReader {
 
   int descriptor() const { return descriptor_; }
 
-  // The next message, still pickled; null while it is not there completely. Never waits.
+  // The next message, still pickled; null while it is not there completely. Never waits. An empty
+  // one means that something else was written there: nothing after it can be read.
   Object next();
   bool inside_message() const { return header_size_ > 0; }
 

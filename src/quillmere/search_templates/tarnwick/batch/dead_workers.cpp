@@ -107,7 +107,7 @@ std::vector<EndedWorker> ended_workers(Batch& batch) {
 void handle_dead_workers(Batch& batch, const std::vector<EndedWorker>& ended) {
   for (const EndedWorker& end : ended) {
     if (stop_if_requested(batch)) return;
-    handle_end(batch, end.worker, end.exitcode);
+    if (!end.worker.ended) handle_end(batch, end.worker, end.exitcode);
   }
 }
 

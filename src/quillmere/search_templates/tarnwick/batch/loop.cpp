@@ -56,7 +56,10 @@ std::vector<Heard> listen(Batch& batch, double timeout) {
     }
     if (ends[2 * i + 1].revents == 0) continue;
     worker.heard_at = monotonic();
-    while (const Object message = worker.answers.next()) heard.push_back({worker, message});
+    while (const Object message = worker.answers.next()) {
+      heard.push_back({worker, message});
+      if (!message.truth()) break;
+    }
   }
   return heard;
 }

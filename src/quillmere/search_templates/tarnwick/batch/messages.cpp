@@ -71,11 +71,7 @@ void handle_failure(Batch& batch, const Attempt& attempt, double elapsed, Ref pa
                           .detail = payload});
 }
 
-}  // namespace
-
-void handle_message(Batch& batch, Worker& worker, Ref message) {
-  const Object said = read(batch, worker, message);
-  if (!said) return;
+void handle(Batch& batch, Worker& worker, Ref said) {
   const auto [status, place, tried, candidate_index, pid, time, payload] = unpacked<7>(said);
   if (status.equals("priority_failed"_n)) fail_on_priority(batch, payload);
   const long long position = to_integer(to_int(place));
@@ -99,6 +95,15 @@ void handle_message(Batch& batch, Worker& worker, Ref message) {
     handle_success(batch, attempt, elapsed, payload);
   else
     handle_failure(batch, attempt, elapsed, payload);
+}
+
+}  // namespace
+
+void handle_message(Batch& batch, Worker& worker, Ref message) {
+  if (const Object said = read(batch, worker, message)) handle(batch, worker, said);
+  if (message.truth() || batch.pending.empty()) return;
+  end_worker(batch, worker);
+  replace_worker_if_needed(batch);
 }
 
 }  // namespace tarnwick
