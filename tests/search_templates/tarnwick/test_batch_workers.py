@@ -60,6 +60,18 @@ def test_what_a_candidate_writes_among_the_answers_is_its_own_failure(evaluate, 
     assert [result.attempt for result in results] == [0, 1, 0, 1, 0]
 
 
+def test_a_late_worker_that_cannot_be_ended_is_told_with_its_candidate(
+    evaluate, monkeypatch, caplog
+):
+    def fail(process, timeout_seconds):
+        raise tarnwick.ProcessCleanupError(())
+
+    monkeypatch.setattr(tarnwick, "_terminate_one_for_timeout", fail)
+    with pytest.raises(tarnwick.ProcessCleanupError):
+        evaluate([0], lambda _: time.sleep(60), timeout_seconds=0.3)
+    assert "candidate timed out: exit_context=active_candidate; candidate_index=100" in caplog.text
+
+
 def test_killed_workers_cost_no_result(evaluate):
     """They are killed at any moment: idle, at work, and while they take a job or answer."""
     workers, killed = [], []

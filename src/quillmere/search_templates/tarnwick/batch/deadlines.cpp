@@ -56,6 +56,7 @@ void charge_timeout(Batch& batch, const CandidateTimeout& timeout) {
   const long long attempt = candidate.attempt;
   log_candidate_timeout(
       {budget, context, candidate.index(), position, attempt, timeout.worker_pid});
+  if (timeout.still_at_work != nullptr) end_worker(batch, *timeout.still_at_work);
   ++candidate.failures;
   const Object error =
       evaluation_error({.terminal_reason = bound("TERMINAL_WORKER_TIMEOUT"_n),
@@ -132,10 +133,10 @@ bool handle_late_worker(Batch& batch, double now) {
   const bool announced = late->run.has_value();
   const auto position = withdraw_job_lost_with(batch, *late);
   if (!position) return false;  // it was idle, and its job found another worker
-  const Object pid = late->process.attr("pid"_n);
-  end_worker(batch, *late);
-  charge_timeout(batch,
-                 {.position = *position, .worker_pid = pid, .before_start_signal = !announced});
+  charge_timeout(batch, {.position = *position,
+                         .worker_pid = late->process.attr("pid"_n),
+                         .before_start_signal = !announced,
+                         .still_at_work = late});
   replace_worker_if_needed(batch);
   return true;
 }

@@ -27,11 +27,12 @@ struct CandidateTimeout {
   Object worker_pid;
   bool before_start_signal = false;  // its worker had not announced it
   Object worker_detail = None;
+  Worker* still_at_work = nullptr;
 };
 
-// Counts a timeout against a candidate whose worker has ended or is free. The candidate is tried
-// again; when its attempts are used up, its failure ends the batch, or waits until the others are
-// done.
+// Counts a timeout against a candidate, and ends its worker if that is still at work. The candidate
+// is tried again; when its attempts are used up, its failure ends the batch, or waits until the
+// others are done.
 void charge_timeout(Batch& batch, const CandidateTimeout& timeout);
 
 // By when a worker has to give a sign of life; infinite while there is nothing for it to do.
