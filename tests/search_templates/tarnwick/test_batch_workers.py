@@ -60,6 +60,19 @@ def test_what_a_candidate_writes_among_the_answers_is_its_own_failure(evaluate, 
     assert [result.attempt for result in results] == [0, 1, 0, 1, 0]
 
 
+def test_workers_leave_by_themselves(evaluate, monkeypatch):
+    monkeypatch.setattr(tarnwick, "_TARNWICK_CLEANUP_TIMEOUT_SECONDS", 30.0)
+    workers, seen = [], []
+    evaluate(
+        range(4),
+        id,
+        n_jobs=4,
+        worker_processes=workers,
+        completed_result_callback=lambda _: seen.extend(workers),
+    )
+    assert len(seen) == 16 and {worker.exitcode for worker in seen} == {0}
+
+
 def test_a_late_worker_that_cannot_be_ended_is_told_with_its_candidate(
     evaluate, monkeypatch, caplog
 ):
