@@ -79,6 +79,7 @@ def test_a_late_worker_that_cannot_be_ended_is_told_with_its_candidate(
     def fail(process, timeout_seconds):
         raise tarnwick.ProcessCleanupError(())
 
+    monkeypatch.setattr(tarnwick, "_start_worker_watchdog", lambda timeout_seconds: None)
     monkeypatch.setattr(tarnwick, "_terminate_one_for_timeout", fail)
     with pytest.raises(tarnwick.ProcessCleanupError):
         evaluate([0], lambda _: time.sleep(60), timeout_seconds=0.3)
