@@ -134,6 +134,7 @@ def leave(number):
         threading.Thread(target=evaluate, args=[has_begun], daemon=True).start()
     has_begun.wait()
 
+sys.setswitchinterval(1e-6)  # the end has many moments
 leave_from_many(20, leave)
 """
 

@@ -36,13 +36,25 @@ void let_programs_start() {
 // How the host's process objects make a process by forking.
 Object fork_launcher() { return bound("Popen"_n); }
 
+constexpr double main_thread_end_seconds = 2.0;
+
+// As soon as the interpreter begins to end, it refuses to fork. What is made of that error depends
+// on whether the main thread has ended, which is seen a moment later.
+Object fork_process() {
+  const auto try_it = [] { return bound("os"_n).call("fork"_n); };
+  if (const auto pid = attempt({PyExc_RuntimeError}, try_it)) return *pid;
+  if (!interpreter::is_main_thread())
+    bound("threading"_n).call("main_thread"_n).call("join"_n, main_thread_end_seconds);
+  return try_it();
+}
+
 // What a terminal or a service manager sends to all processes of a group is meant for the program,
 // not for one that it has just made: that leaves the group before any signal reaches it. A signal
 // of its own ends it without a word, instead of raising an error wherever it is, until it has set
 // its own actions.
 Object fork_apart() {
   const BlockedSignals forking;
-  const Object pid = bound("os"_n).call("fork"_n);
+  const Object pid = fork_process();
   if (!pid.truth()) {
     setpgid(0, 0);
     drop_signals_to_former_group();
