@@ -67,6 +67,7 @@ int main(int count, char** arguments) {
   const int parent_death_signal = is_apart ? SIGRTMAX : kill_signal;
   if (prctl(parent_death_operation, parent_death_signal, 0, 0, 0) != 0) return 1;
   if (getppid() != parent) return 1;  // it died before the kernel was asked to tell
+  if (is_apart) kill(0, SIGCONT);     // the worker may have been stopped on its way into the group
   if (write(ready_end, "1", 1) != 1) return 1;
   close(ready_end);
 

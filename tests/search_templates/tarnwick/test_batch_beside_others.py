@@ -254,6 +254,29 @@ def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):
         signal.signal(signal.SIGCHLD, before)
 
 
+def test_what_is_stopped_while_it_starts_goes_on(evaluate, first_time, monkeypatch):
+    """It is stopped with its parent's group, but has left that when the others are continued."""
+    fork = os.fork
+
+    def fork_and_stop():
+        pid = fork()
+        if pid and first_time("stop"):
+            os.kill(pid, signal.SIGSTOP)
+        return pid
+
+    class WithStoppedAnchor(tarnwick._OwnedWorkerProcess):
+        def start(self):
+            super().start()
+            anchor = self._cleanup_authority.anchor_process.pid
+            is_continued = partial(os.waitid, os.P_PID, anchor, os.WCONTINUED | os.WNOHANG)
+            wait_until(lambda: is_continued() or os.kill(anchor, signal.SIGSTOP))
+
+    monkeypatch.setattr(os, "fork", fork_and_stop)
+    monkeypatch.setattr(tarnwick, "_OwnedWorkerProcess", WithStoppedAnchor)
+    evaluate([0], id, timeout_seconds=10.0, max_retries=0)
+    assert not first_time("stop")
+
+
 def ignore_children(monkeypatch):
     signal.signal(signal.SIGCHLD, signal.SIG_IGN)
 

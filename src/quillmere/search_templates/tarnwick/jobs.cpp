@@ -2,6 +2,7 @@
 
 #include "outside.hpp"
 
+#include <signal.h>
 #include <unistd.h>
 #include <algorithm>
 #include <bit>
@@ -137,9 +138,13 @@ void Jobs::stop(std::size_t workers) {
   for (; workers > 0; --workers) waiting_.call("release"_n);
 }
 
+constexpr double gate_patience_seconds = 1.0;
+
 Object Jobs::queue_for(std::int64_t worker, Ref gate) {
   const auto get = [](Jobs* jobs, std::int64_t worker, Ref gate, Ref block, Ref timeout) {
-    { const Locked passing{gate}; }
+    // What this waits for may have been stopped on its way into the worker's group.
+    while (!gate.call("acquire"_n, true, gate_patience_seconds).truth()) kill(0, SIGCONT);
+    gate.call("release"_n);
     return jobs->take(worker, block, timeout);
   };
   return import_from("types", "SimpleNamespace")(
