@@ -47,7 +47,8 @@ build/installed: .venv/ready $(sources)
 # The interpreter itself leaks at exit; and objects must come from malloc to be watched.
 sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
   LD_PRELOAD="$$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so)" \
-  ASAN_OPTIONS=detect_leaks=0 UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
+  ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 \
+  UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 
 sanitize: .venv/dev-ready
 	@mkdir -p build
