@@ -9,9 +9,10 @@ from quillmere.search_templates import _engine, _threshold_gates
 from quillmere.simulation import calderun
 
 from .market import MINUTES_PER_DAY, Market, as_bars, is_taken_by
-from .rotations import ROTATIONS, Rotation
+from .rotations import ROTATIONS, Rotation, relative
 
 SEEN_SHARE = 0.7
+ROUNDING = 1e-12  # the share of a figure that a difference has to exceed, or it may be nothing else
 COLUMNS = ["profit"]
 _THRESHOLDS = {*_threshold_gates._GATES, "is_pnl_mi_threshold"}  # the last is one of the pool
 _MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
@@ -127,12 +128,13 @@ class Backtester:
 
     def _positions(self, graph: dict) -> np.ndarray:
         signal = self._evaluate(graph)
+        rounding = ROUNDING * np.abs(signal).sum(axis=1, keepdims=True)
         if self._neutral:
             if signal.shape[1] == 1:
                 raise ValueError("positions in one asset are never neutral: give neutral=False")
-            signal = signal - signal.mean(axis=1, keepdims=True)
+            signal = relative(signal)
         size = np.abs(signal).sum(axis=1, keepdims=True)
-        return np.divide(signal, size, out=np.zeros_like(signal), where=size > 1e-12)
+        return np.divide(signal, size, out=np.zeros_like(signal), where=size > rounding)
 
     def _evaluate(self, node: dict) -> np.ndarray:
         if node["type"] == "feature":
@@ -152,10 +154,10 @@ def broken_gates(stats: Stats, thresholds: dict | None) -> tuple:
 
 
 def _sharpe(profit: np.ndarray) -> float:
-    deviation = profit.std()
-    if deviation == 0.0:
+    mean, deviation = profit.mean(), profit.std()
+    if deviation <= ROUNDING * abs(mean):
         return 0.0
-    return float(profit.mean() / deviation * np.sqrt(_MINUTES_PER_YEAR))
+    return float(mean / deviation * np.sqrt(_MINUTES_PER_YEAR))
 
 
 def _correlation(left: np.ndarray, right: np.ndarray) -> float:

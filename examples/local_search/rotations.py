@@ -2,7 +2,8 @@
 
 Each is declared once. Its arguments without a default are data, which it can read but not change;
 those with one are settings, such as a window in minutes. Every function gives finite numbers for
-finite numbers. The subfamily says what is better about a signal once the function stands above it.
+finite numbers, and for a minute looks at no later one. The subfamily says what is better about a
+signal once the function stands above it.
 
 Give a function that you have changed another name: what was evaluated under the old one is known.
 """
@@ -86,12 +87,30 @@ def signed_root(x):
 
 @rotation("cross_section", "levelling")
 def rank(x):
-    return x.argsort(axis=1, kind="stable").argsort(axis=1) / x.shape[1]
+    """Equal values share the mean of their places: the order of the assets may know the future."""
+    order = x.argsort(axis=1)
+    values = np.take_along_axis(x, order, axis=1)
+    is_new = np.ones(x.shape, bool)
+    is_new[:, 1:] = values[:, 1:] != values[:, :-1]
+    first = np.flatnonzero(is_new)
+    sharing = np.diff(first, append=x.size)
+    places = np.repeat(first + (sharing - 1) / 2.0, sharing).reshape(x.shape)
+    places -= np.arange(0, x.size, x.shape[1])[:, np.newaxis]
+    ranks = np.empty(x.shape)
+    np.put_along_axis(ranks, order, places / x.shape[1], axis=1)
+    return ranks
 
 
 @rotation("cross_section", "centring")
 def relative(x):
-    return x - x.mean(axis=1, keepdims=True)
+    return x - _level(x)
+
+
+def _level(x):
+    """The mean of each minute, in whichever order the assets stand, and of equal values just that."""
+    values = np.sort(x, axis=1)
+    middle = values[:, x.shape[1] // 2, np.newaxis]
+    return middle + (values - middle).mean(axis=1, keepdims=True)
 
 
 @rotation("cross_section", "mixing")
@@ -101,15 +120,27 @@ def blend(x, y):
 
 
 def _scaled(x):
-    size = np.abs(x).mean(axis=1, keepdims=True)
-    return np.divide(x, size, out=np.zeros_like(x), where=size > 1e-12)
+    size = _level(np.abs(x))
+    return np.divide(x, size, out=np.zeros_like(x), where=size > 0.0)
 
 
 def _mean(x, window):
-    sums = np.cumsum(x, axis=0)
-    sums[window:] -= sums[:-window].copy()
-    minutes = np.minimum(np.arange(1, len(x) + 1), window)
-    return sums / minutes[:, np.newaxis]
+    """Over the last minutes. Nothing from before them is left in it, nor any rounding of equal values,
+    as it would be in a difference of running totals: `rank` would make a signal of that.
+    """
+    blocks = np.zeros((-(-len(x) // window), window, x.shape[1]))
+    blocks.reshape(-1, x.shape[1])[: len(x)] = x
+    first = blocks[:, :1].copy()
+    before = blocks[:-1] - first[1:]  # what a window holds of the block before
+    blocks -= first
+    for minute in range(1, window):
+        blocks[:, minute] += blocks[:, minute - 1]
+        before[:, -minute - 1] += before[:, -minute]
+    blocks[1:, :-1] += before[:, 1:]
+    blocks[0] /= np.arange(1, window + 1)[:, np.newaxis]
+    blocks[1:] /= window
+    blocks += first
+    return blocks.reshape(-1, x.shape[1])[: len(x)]
 
 
 @rotation("time_series", "smoothing", stateful=True)

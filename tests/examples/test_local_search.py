@@ -6,6 +6,7 @@ import resource
 import signal
 import subprocess
 import sys
+from itertools import islice
 
 import numpy as np
 import pytest
@@ -16,9 +17,11 @@ from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
 from local_search.rotations import ROTATIONS, rotation
-from local_search.signals import best
+from local_search.signals import best, formula
 from processes import live_members, wait_until
 from search_record import rows
+
+from quillmere.search_templates.halvaric import halvaric
 
 SEED = 5
 
@@ -81,6 +84,49 @@ def test_what_the_gates_measure_of_a_signal():
     assert (neutral.turnover, neutral.max_weight) == pytest.approx((1.5, 0.5))
     assert neutral.delta_exposure == pytest.approx(0.0)
     assert neutral.correlation == 0.0  # with a market that does not move
+
+
+def test_positions_know_neither_the_order_of_the_assets_nor_later_minutes():
+    rng = np.random.default_rng(SEED)
+    shape = (200, 9)
+    returns = np.where(rng.random(shape) < 0.6, 0.0, rng.normal(0.0, 0.001, shape))
+    features = {
+        "return": returns,
+        "flag": rng.random(shape) < 0.2,
+        "close": np.cumprod(1.0 + returns, axis=0),
+        "index": rng.normal(5000.0, 100.0, (200, 1)),
+    }
+    market = Market(returns, features)
+    order = rng.permutation(9)
+
+    def part(*of):
+        return Backtester(
+            Market(returns[of], {name: values[of] for name, values in market.features.items()})
+        )
+
+    whole, reordered, beginning = Backtester(market), part(slice(None), order), part(slice(130))
+    random.seed(SEED)
+    for graph in islice(halvaric(SearchContext(whole)), 300):
+        positions = whole._positions(graph)
+        assert reordered._positions(graph) == pytest.approx(positions[:, order]), formula(graph)
+        assert beginning._positions(graph) == pytest.approx(positions[:130]), formula(graph)
+
+
+@pytest.mark.parametrize("rounded", [False, True])
+def test_what_is_the_same_for_all_assets_makes_no_neutral_position(rounded):
+    rng = np.random.default_rng(SEED)
+    index = np.broadcast_to(rng.normal(5000.0, 100.0, (50, 1)), (50, 9))
+    if rounded:
+        index = np.where(rng.random(index.shape) < 0.5, index, np.nextafter(index, 0.0))
+    market = Market(np.full(index.shape, 0.001), {"index": index})
+    stats = Backtester(market).run_backtest({"type": "feature", "node": "index", "children": []})
+    assert (stats.sharpe, stats.max_weight) == (0.0, 0.0)
+
+
+def test_a_profit_that_never_changes_has_no_sharpe_ratio():
+    interest = Market(np.full((50, 3), 0.0001), {"cash": np.ones((50, 3))})
+    graph = {"type": "feature", "node": "cash", "children": []}
+    assert Backtester(interest, neutral=False).run_backtest(graph).sharpe == 0.0
 
 
 def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
