@@ -18,8 +18,9 @@ goes on with other graphs, also when the market has grown. What they have found 
 
     PYTHONPATH=examples .venv/bin/python -m local_service --data-dir my_search
 
-For other rules of trading, derive from `Backtester` and replace `run_backtest`; for other functions,
-see `rotations.py`.
+For other rules of trading, such as costs, derive from `Backtester`, replace `run_backtest`, and give
+the market another name: what passed under the old one is known. For other functions, see
+`rotations.py`.
 """
 
 import os

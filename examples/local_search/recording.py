@@ -118,7 +118,8 @@ class RecordingContext(SearchContext):
                 connection.execute(NAMED_UNIVERSE)
 
     def evaluated_graphs(self) -> set[str]:
-        """The identities of all that were evaluated on this market, in whichever search.
+        """The identities of all that this market's searches need not evaluate again: what passed, and
+        what the same gates have judged.
 
         It is the same set each time, to which the new ones are added.
         """
@@ -127,8 +128,15 @@ class RecordingContext(SearchContext):
                 "SELECT evaluations.rowid, expression_identity"
                 " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
                 " WHERE evaluations.rowid > ? AND named_universe = ? AND market_id = ?"
-                " AND sharpe IS NOT NULL ORDER BY evaluations.rowid",
-                (self._last_known_row, self._named_universe, str(self._market_id)),
+                " AND sharpe IS NOT NULL"
+                " AND (passed OR json_extract(threshold_gate_json, '$.threshold_set') = ?)"
+                " ORDER BY evaluations.rowid",
+                (
+                    self._last_known_row,
+                    self._named_universe,
+                    str(self._market_id),
+                    calderun.json_text(self._thresholds),
+                ),
             )
             for self._last_known_row, identity in rows:
                 self._evaluated_graphs.add(identity)

@@ -152,10 +152,12 @@ def print_found(data_dir: Path) -> int:
         return 1
     with closing(sqlite3.connect(file)) as connection:
         found = connection.execute(
-            "SELECT eval_id, sharpe, graph_json FROM evaluations WHERE passed ORDER BY sharpe DESC"
+            "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json"
+            " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
+            " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
         ).fetchall()
-    for eval_id, sharpe, graph in found:
-        print(f"{eval_id}  {sharpe:6.1f}  {formula(json.loads(graph))}")
+    for eval_id, sharpe, market, number, graph in found:
+        print(f"{eval_id}  {market} {number}  {sharpe:6.1f}  {formula(json.loads(graph))}")
     return 0
 
 

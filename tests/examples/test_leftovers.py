@@ -25,6 +25,7 @@ from quillmere.search_tracking import TRACKER_FILE
 
 MARKET = make_market(1, days=1, assets=5)
 OPEN = "SELECT attempt_id FROM simulation_attempts WHERE finalized_at IS NULL"
+EVALUATED = "SELECT graph_json FROM evaluations ORDER BY rowid"
 QUEUE = "SELECT eval_id, payload_json FROM submission_queue ORDER BY rowid"
 
 
@@ -112,6 +113,18 @@ def test_a_second_search_of_own_data_repeats_nothing(tmp_path):
 
     elsewhere = Backtester(replace(market, name="another"), thresholds={"turnover_max": 0.3})
     assert RecordingContext(elsewhere, tmp_path).evaluated_graphs() == set()
+
+
+def test_other_gates_judge_anew_what_has_not_passed(tmp_path):
+    searches = []
+    for sharpe_min in (1000.0, -1000.0, -2000.0):
+        backtester = Backtester(MARKET, thresholds={"sharpe_min": sharpe_min})
+        before = len(rows(tmp_path, EVALUATED)) if searches else 0
+        assert genetic_search.run(backtester, tmp_path, graphs=10, workers=2, seed=5) is None
+        searches.append({*rows(tmp_path, EVALUATED)[before:]})
+    rejected, passed, later = searches
+    assert rejected <= passed
+    assert not passed & later
 
 
 def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
