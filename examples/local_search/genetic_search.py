@@ -104,6 +104,9 @@ def run(
         failure = "The search was interrupted."
     except (OSError, RuntimeError, sqlite3.Error) as error:
         failure = f"The search ended early: {error}"
+    finally:
+        with suppress(OSError):  # the record may have vanished
+            context._tracker.end_run(context._product_run_id)
     capture()
     progress.close()
     if progress.has_only_failures():

@@ -60,7 +60,7 @@ CREATE INDEX IF NOT EXISTS attempts_by_end
     ON simulation_attempts (terminal_disposition, finalized_at);
 CREATE TABLE IF NOT EXISTS search_runs (
     product_run_id TEXT PRIMARY KEY,
-    seat INTEGER NOT NULL  -- of the process that records it
+    seat INTEGER NOT NULL  -- taken while it is recorded
 );
 CREATE TABLE IF NOT EXISTS simulation_attempt_transmissions (
     attempt_id TEXT NOT NULL REFERENCES simulation_attempts (attempt_id),
@@ -207,12 +207,12 @@ class SearchTracker:
             )
             connection.execute(
                 "INSERT OR REPLACE INTO search_runs VALUES (?, ?)",
-                (product_run_id, worker_lock.own_seat(self._data_dir)),
+                (product_run_id, worker_lock.take_seat(self._data_dir, product_run_id)),
             )
         return attempt["attempt_id"]
 
     def is_running(self, product_run_id: str) -> bool:
-        """Whether the process that records this run is alive."""
+        """Whether somebody still records this run."""
         with self.transaction() as connection:
             run = connection.execute(
                 "SELECT seat FROM search_runs WHERE product_run_id = ?", (product_run_id,)
@@ -220,6 +220,10 @@ class SearchTracker:
         if run is None:  # recorded by an older version, which would hold the worker lock
             return not worker_lock.hold(self._data_dir)
         return worker_lock.is_taken(self._data_dir, run["seat"])
+
+    def end_run(self, product_run_id: str) -> None:
+        """What it has left is for others to finish. Nothing is written: the disk may be full."""
+        worker_lock.leave_seat(self._data_dir, product_run_id)
 
     def mark_simulation_attempt_dispatched(self, attempt_id: str) -> None:
         self._update_open_attempt(

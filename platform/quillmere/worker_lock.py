@@ -43,18 +43,29 @@ def holder(data_dir: str | Path) -> int | None:
 
 
 _SEATS = "searches.lock"
-_seats: dict[str, tuple[int, int, int]] = {}  # by file: the process, its descriptor and its seat
+_seats: dict[str, tuple[int, int, dict[str, int]]] = {}  # by file: process, descriptor, searches
 
 
-def own_seat(data_dir: str | Path) -> int:
-    """A number that is taken as long as this process lives."""
-    return _sit_down(data_dir)[1]
+def take_seat(data_dir: str | Path, search: str) -> int:
+    """A number that is taken until this search leaves it, or this process ends."""
+    descriptor, seats = _own_seats(data_dir)
+    if search not in seats:
+        seat = secrets.randbits(62)
+        fcntl.lockf(descriptor, fcntl.LOCK_EX, 1, seat)
+        seats[search] = seat
+    return seats[search]
+
+
+def leave_seat(data_dir: str | Path, search: str) -> None:
+    descriptor, seats = _own_seats(data_dir)
+    if search in seats:
+        fcntl.lockf(descriptor, fcntl.LOCK_UN, 1, seats.pop(search))
 
 
 def is_taken(data_dir: str | Path, seat: int) -> bool:
-    """Whether the process with this seat is alive."""
-    descriptor, own = _sit_down(data_dir)
-    if seat == own:
+    """Whether the search with this seat still runs."""
+    descriptor, seats = _own_seats(data_dir)
+    if seat in seats.values():
         return True
     try:
         fcntl.lockf(descriptor, fcntl.LOCK_EX | fcntl.LOCK_NB, 1, seat)
@@ -64,15 +75,14 @@ def is_taken(data_dir: str | Path, seat: int) -> bool:
     return False
 
 
-def _sit_down(data_dir: str | Path) -> tuple[int, int]:
+def _own_seats(data_dir: str | Path) -> tuple[int, dict[str, int]]:
     """A seat is one locked byte of a file that stays empty."""
     file = _path(data_dir, _SEATS)
-    process, descriptor, seat = _seats.get(file, (None, -1, -1))
+    process, descriptor, seats = _seats.get(file, (None, -1, {}))
     if process != os.getpid():
-        descriptor, seat = private_files.open_lock(file), secrets.randbits(62)
-        fcntl.lockf(descriptor, fcntl.LOCK_EX, 1, seat)
-        _seats[file] = os.getpid(), descriptor, seat
-    return descriptor, seat
+        descriptor, seats = private_files.open_lock(file), {}
+        _seats[file] = os.getpid(), descriptor, seats
+    return descriptor, seats
 
 
 def _path(data_dir: str | Path, name: str) -> str:

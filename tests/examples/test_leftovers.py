@@ -115,6 +115,33 @@ def test_a_second_search_of_own_data_repeats_nothing(tmp_path):
     assert RecordingContext(elsewhere, tmp_path).evaluated_graphs() == set()
 
 
+@pytest.mark.parametrize("in_another_process", [False, True])
+def test_a_signal_that_found_no_room_need_not_wait_for_the_end_of_the_program(
+    tmp_path, monkeypatch, in_another_process
+):
+    def enqueue(context, payload):
+        raise sqlite3.OperationalError("database or disk is full")
+
+    backtester = Backtester(MARKET, thresholds={"sharpe_min": -1000.0})
+    with monkeypatch.context() as patch:
+        patch.setattr(RecordingContext, "_enqueue_deferred_submission_payload", enqueue)
+        assert "disk is full" in genetic_search.run(backtester, tmp_path, graphs=4, seed=5)
+    assert rows(tmp_path, QUEUE) == []
+
+    context = RecordingContext(backtester, tmp_path)
+    if not in_another_process:
+        leftovers.settle(context)
+    elif (pid := os.fork()) == 0:
+        try:
+            leftovers.settle(context)
+        finally:
+            os._exit(0)
+    else:
+        os.waitpid(pid, 0)
+    passed = rows(tmp_path, "SELECT eval_id FROM evaluations WHERE passed ORDER BY rowid")
+    assert [(eval_id,) for eval_id, _ in rows(tmp_path, QUEUE)] == passed != []
+
+
 def test_other_gates_judge_anew_what_has_not_passed(tmp_path):
     searches = []
     for sharpe_min in (1000.0, -1000.0, -2000.0):
