@@ -4,7 +4,10 @@ import shutil
 import subprocess
 from pathlib import Path
 
+import pytest
 from local_search import __main__ as local_search
+
+from quillmere import private_files
 
 MAKEFILE = Path(__file__).parents[1] / "Makefile"
 
@@ -24,3 +27,20 @@ def test_the_record_outlives_what_was_built(tmp_path, monkeypatch):
     assert clean() == ["build/search/file"]
     assert local_search.default_data_dir() == tmp_path / "record"
     assert clean() == ["record/file"]
+
+
+@pytest.mark.parametrize("use", ["link", "delivery"])
+def test_a_former_record_that_is_in_use_stays_where_it_is(tmp_path, monkeypatch, use):
+    former, disk = tmp_path / "build" / "search", tmp_path / "disk"
+    disk.mkdir()
+    former.parent.mkdir()
+    monkeypatch.setattr(local_search, "ROOT", tmp_path)
+    if use == "link":
+        former.symlink_to("../disk")
+        assert local_search.default_data_dir() == former
+    else:
+        former.mkdir()
+        with private_files.locked(former / "delivery.lock"):
+            assert local_search.default_data_dir() == former
+        assert local_search.default_data_dir() == tmp_path / "record"
+    assert local_search.default_data_dir().is_dir()

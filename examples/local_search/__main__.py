@@ -8,7 +8,7 @@ import threading
 from contextlib import suppress
 from pathlib import Path
 
-from quillmere import worker_lock
+from quillmere import private_files, worker_lock
 from quillmere.search_templates.halvaric import halvaric
 
 from . import genetic_search, random_search
@@ -25,8 +25,10 @@ BATCHES = 10
 def default_data_dir() -> Path:
     """Where the record is kept. An earlier version had it among what is built."""
     data_dir, former = ROOT / "record", ROOT / "build" / "search"
-    if not data_dir.exists() and worker_lock.holder(former) is None:
-        with suppress(OSError):  # there is none, or not on the same disk
+    is_own_folder = former.is_dir() and not former.is_symlink()
+    if is_own_folder and not data_dir.exists() and worker_lock.holder(former) is None:
+        # It may be on another disk, or a delivery may work in it.
+        with suppress(OSError), private_files.locked(former / "delivery.lock", wait=False):
             former.rename(data_dir)
     return former if former.exists() and not data_dir.exists() else data_dir
 
