@@ -10,8 +10,12 @@ each asset, and say which of them a signal may read:
     from local_search.market import Market
 
     market = Market(returns, {"return": returns, "volume": volume}, name="my market")
+    # The least Sharpe ratio before trading costs, and the most that is traded in a minute.
     backtester = Backtester(market, thresholds={"sharpe_min": 2.0, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
+
+Its workers are copies of your program. A library with threads of its own hangs in them if the program
+has used it before: let another program prepare the data.
 
 Like the package's own searches, it runs with PYTHONPATH=examples. The next one in the same folder
 goes on with other graphs, also when the market has grown. What they have found is delivered by
@@ -32,6 +36,7 @@ from contextlib import suppress
 from itertools import islice
 from pathlib import Path
 
+from quillmere.__main__ import visible
 from quillmere.search_templates import genetic
 from quillmere.simulation import calderun
 
@@ -103,12 +108,14 @@ def run(
     except KeyboardInterrupt:
         failure = "The search was interrupted."
     except (OSError, RuntimeError, sqlite3.Error) as error:
-        failure = f"The search ended early: {error}"
+        failure = visible(f"The search ended early: {error}")
     finally:
         with suppress(OSError):  # the record may have vanished
             context._tracker.end_run(context._product_run_id)
     capture()
     progress.close()
+    if context.is_exhausted:
+        print("No graph is left that has not been evaluated.")
     if progress.has_only_failures():
         return failure or "No graph could be evaluated."
     try:
@@ -129,6 +136,7 @@ def _leave_out_known_graphs(context: RecordingContext) -> None:
 
     context._graph_validator = validate
     context.known = known
+    context.is_exhausted = False
 
 
 _draw = genetic._halvaric_graphs
@@ -143,7 +151,8 @@ def _draw_unknown(context: RecordingContext, *arguments, **options) -> Iterator[
     for graph in islice(graphs, 10_000):
         if calderun.graph_identity(graph) not in context.known:
             yield graph
-    context._stop_event.set()  # next to none is left
+    context.is_exhausted = True  # or next to it
+    context._stop_event.set()
 
 
 genetic._halvaric_graphs = _draw_unknown

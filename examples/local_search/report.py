@@ -13,10 +13,15 @@ from collections.abc import Collection
 from contextlib import closing
 from pathlib import Path
 
+from quillmere.__main__ import visible
+from quillmere.search_templates.tarnwick import TERMINAL_WORKER_TIMEOUT
 from quillmere.search_tracking import TRACKER_FILE
 
 from .backtester import Stats
 from .signals import Signal, best, formula
+
+HANGING = """Perhaps they hang: a library with threads of its own does so in the workers if this \
+program has used it before the search."""
 
 
 def in_one_line(error: Exception) -> str:
@@ -64,7 +69,8 @@ class Failures:
             ((error, _),) = self._errors.most_common(1)
             self._line.show("")
             print(
-                f"Graphs that could not be evaluated: {self.count()}. Most frequent error: {error}",
+                f"Graphs that could not be evaluated: {self.count()}."
+                f" Most frequent error: {visible(error)}",
                 flush=True,
             )
 
@@ -85,6 +91,8 @@ class Progress:
         self.graphs += 1
         if error:
             self._failures.add(error)
+            if self.graphs == 1 and error == TERMINAL_WORKER_TIMEOUT:
+                print(HANGING, flush=True)
         if passed:
             self._passing += 1
             self._best = max(self._best, stats.sharpe)
@@ -157,7 +165,7 @@ def print_found(data_dir: Path) -> int:
             " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
         ).fetchall()
     for eval_id, sharpe, market, number, graph in found:
-        print(f"{eval_id}  {market} {number}  {sharpe:6.1f}  {formula(json.loads(graph))}")
+        print(f"{eval_id}  {visible(market)} {number}  {sharpe:6.1f}  {formula(json.loads(graph))}")
     return 0
 
 
@@ -170,7 +178,12 @@ def print_record(file: Path, run_id: str) -> None:
             [run_id],
         ).fetchall()
         (queued,) = connection.execute(
-            "SELECT COUNT(*) FROM submission_queue WHERE product_run_id = ?", [run_id]
+            "SELECT COUNT(*) FROM submission_queue WHERE product_run_id = ?"
+            " AND eval_id NOT IN (SELECT submission_id FROM submissions)",
+            [run_id],
+        ).fetchone()
+        (others,) = connection.execute(
+            "SELECT COUNT(*) FROM evaluations WHERE passed AND product_run_id <> ?", [run_id]
         ).fetchone()
     passing = [
         Signal(json.loads(graph), sharpe, math.nan if unseen_sharpe is None else unseen_sharpe)
@@ -180,7 +193,9 @@ def print_record(file: Path, run_id: str) -> None:
     if passing:
         print_best(passing)
     else:
-        print("No signal has passed the gates yet.")
+        print("No signal has passed the gates.")
     evaluated = sum(sharpe is not None for _, sharpe, _, _ in graphs)
     print(f"\n{evaluated} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
+    if others:
+        print(f"In other searches, {others} passed: local_search --found lists all.")
     print(f"The record: {file}")

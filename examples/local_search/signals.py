@@ -3,6 +3,8 @@
 from collections.abc import Iterable, Iterator
 from dataclasses import dataclass
 
+from quillmere.__main__ import visible
+
 
 @dataclass(frozen=True)
 class Signal:
@@ -14,9 +16,10 @@ class Signal:
 
 
 def formula(node: dict) -> str:
+    name = visible(str(node["node"]))
     if node["type"] == "rotation":
-        return f"{node['node']}({', '.join(map(formula, node['children']))})"
-    return str(node["node"])
+        return f"{name}({', '.join(map(formula, node['children']))})"
+    return name
 
 
 def names(node: dict, kind: str) -> Iterator[str]:

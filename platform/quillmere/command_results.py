@@ -80,7 +80,10 @@ def status(data_dir: Path) -> dict[str, Any]:
         result["signals_submitted"] = _value(tracked, "SELECT COUNT(*) FROM submissions")
         failures = tracked.execute(
             "SELECT failure_reason FROM simulation_attempts"
-            f" WHERE terminal_disposition IN {_FAILED} ORDER BY finalized_at DESC LIMIT 3"
+            f" WHERE terminal_disposition IN {_FAILED}"
+            # By an interrupt: an error would have left its text.
+            " AND NOT (failure_reason = 'tarnwick_aborted' AND failure_detail_json IS '\"\"')"
+            " ORDER BY finalized_at DESC LIMIT 3"
         )
         result["recent_errors"] = [reason for (reason,) in failures]
     return result

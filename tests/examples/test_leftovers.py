@@ -154,16 +154,19 @@ def test_other_gates_judge_anew_what_has_not_passed(tmp_path):
     assert not passed & later
 
 
-def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch):
+def test_a_search_ends_when_no_new_graph_is_left(tmp_path, monkeypatch, capsys):
     monkeypatch.setattr("local_search.context.ROTATIONS", {"negate": ROTATIONS["negate"]})
     monkeypatch.setattr("local_search.context.EraConfig", lambda: EraConfig(max_depth=2))
     market = replace(MARKET, features={"volume": MARKET.features["volume"]})
-    backtester = Backtester(market, thresholds=genetic_search.GATES)
+    backtester = Backtester(market, thresholds={"sharpe_min": -1000.0})
     beside = RecordingContext(backtester, tmp_path)
     genetic_search._leave_out_known_graphs(beside)
     for _ in range(2):
         assert genetic_search.run(backtester, tmp_path, graphs=40) is None
+        shown = capsys.readouterr().out
+        assert "No graph is left" in shown
     graphs = rows(tmp_path, "SELECT graph_json FROM evaluations")
+    assert f"In other searches, {len(graphs)} passed" in shown
     assert len(set(graphs)) == len(graphs) > 0
     assert list(genetic._halvaric_graphs(beside)) == []  # it began before those were evaluated
 

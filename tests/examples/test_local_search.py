@@ -10,20 +10,23 @@ from itertools import islice
 
 import numpy as np
 import pytest
-from local_search import context, random_search
+from local_search import context, genetic_search, random_search
 from local_search.__main__ import main
 from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market
+from local_search.report import print_found
 from local_search.rotations import ROTATIONS, rotation
 from local_search.signals import best, formula
 from processes import live_members, wait_until
 from search_record import rows
 
+from quillmere import command_results
 from quillmere.search_templates.halvaric import halvaric
 
 SEED = 5
+MARKET = make_market(1, days=1, assets=5)
 
 
 def find_signals(*, lean=LEAN, batches=4, size=300, workers=4):
@@ -203,6 +206,43 @@ def test_a_search_that_can_evaluate_nothing_says_why_and_ends_early(
     assert "500" not in shown
     assert error == "No graph could be evaluated.\n"
     assert caplog.messages == []  # about workers that there are no processors for
+
+
+def test_no_name_and_no_error_steers_the_terminal(tmp_path, capsys):
+    class Failing(Backtester):
+        def run_backtest(self, graph):
+            if graph["node"] < "m":
+                raise ValueError("\x1b[2Jno data")
+            return super().run_backtest(graph)
+
+    market = Market(MARKET.returns, {"\x1b[31mred": MARKET.returns}, name="\x1b[5mmine")
+    backtester = Failing(market, thresholds={"sharpe_min": -1000.0})
+    assert genetic_search.run(backtester, tmp_path, graphs=20, seed=SEED) is None
+    assert print_found(tmp_path) == 0
+    shown = capsys.readouterr().out
+    assert "\x1b" not in shown
+    for text in ("[2Jno data", "[31mred", "[5mmine"):
+        assert f"\\x1b{text}" in shown
+
+
+def test_an_interrupt_is_no_error_of_a_signal(tmp_path, monkeypatch):
+    def interrupt(*_):
+        raise KeyboardInterrupt
+
+    monkeypatch.setattr("local_search.report.Progress.show", interrupt)
+    backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
+    failure = genetic_search.run(backtester, tmp_path, graphs=20, workers=2)
+    assert failure == "The search was interrupted."
+    assert rows(tmp_path, "SELECT 1 FROM simulation_attempts WHERE failure_category = 'execution'")
+    assert command_results.status(tmp_path)["recent_errors"] == []
+
+
+def test_a_search_whose_first_graph_hangs_says_why_that_may_be(tmp_path, monkeypatch, capsys):
+    monkeypatch.setattr(Backtester, "run_backtest", lambda self, graph: signal.pause())
+    monkeypatch.setattr(genetic_search, "ENOUGH_FAILURES", 1)
+    backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
+    genetic_search.run(backtester, tmp_path, graphs=1, process_timeout_seconds=0.1)
+    assert "a library with threads of its own" in capsys.readouterr().out
 
 
 def start_search(*options, **settings):
