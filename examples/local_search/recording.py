@@ -14,13 +14,14 @@ A context that is not derived from this one has to offer what the genetic templa
                         _tracker, _product_run_id, _era_number, _market_id, _thresholds
     to submit it        _enqueue_deferred_submission_payload, _submission_cancelled
     if it is there      analytics, max_depth, thresholds, record_search_run_metrics, _stop_event,
-                        _n_jobs, _worker_processes, _named_universe, _signal_pool_name,
-                        _metaparameters, _graph_validator
+                        _n_jobs, _worker_processes, _worker_memory_limit_bytes, _named_universe,
+                        _signal_pool_name, _metaparameters, _graph_validator
 
 The random template does with the first line. Where `_quillmere_runtime_search` is true, it evaluates
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
+import os
 import sqlite3
 import threading
 import time
@@ -30,7 +31,7 @@ from pathlib import Path
 from types import SimpleNamespace
 from uuid import uuid4
 
-from quillmere.search_templates import _engine
+from quillmere.search_templates import _engine, _search_process_defaults
 from quillmere.search_tracking import TRACKER_FILE, SearchTracker
 from quillmere.simulation import backtest_timing, calderun
 from quillmere.simulation.evaluation_verdicts import gate_verdict, not_evaluated_verdict
@@ -116,6 +117,12 @@ class RecordingContext(SearchContext):
             connection.executescript(SCHEMA)
             with suppress(sqlite3.OperationalError):  # it has this column
                 connection.execute(NAMED_UNIVERSE)
+
+    @property
+    def _worker_memory_limit_bytes(self) -> int:
+        """Of its own, a worker may have the usual. The market and all else here, it merely shares."""
+        usual = _search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
+        return usual + (_search_process_defaults.process_rss_bytes(os.getpid()) or 0)
 
     def evaluated_graphs(self) -> set[str]:
         """The identities of all that this market's searches need not evaluate again: what passed, and

@@ -60,6 +60,15 @@ def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, 
     assert bool(context.evaluated_graphs()) == (disposition != "backtest_failed")
 
 
+def test_a_large_market_is_no_memory_of_a_worker(tmp_path, monkeypatch):
+    usual = "quillmere.search_templates._search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES"
+    monkeypatch.setattr(usual, 100 * 2**20)
+    market = replace(MARKET, features=MARKET.features | {"large": np.ones((780, 5 * 2**13))[:, :5]})
+    context = RecordingContext(Backtester(market, thresholds=THRESHOLDS), tmp_path)
+    (result,) = genetic._evaluate_candidate_batch(context, [graph("negate", graph("volume"))])
+    assert result["passes"]
+
+
 def test_an_attempt_ends_only_together_with_its_evaluation(tmp_path, monkeypatch):
     context = RecordingContext(Backtester(MARKET, thresholds=THRESHOLDS), tmp_path)
     result = genetic._simulate_candidate(context, graph("negate", graph("volume")))
