@@ -32,9 +32,14 @@ build/installed: .venv/ready $(sources)
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
 	@touch $@
 
+# Its Python is gone, or another version, once that was replaced.
+ifeq ($(shell $(python) -c 'import pip; print("works")' 2>/dev/null),)
+.PHONY: .venv/ready
+endif
+
 .venv/ready: requirements-build.txt
 	@echo "Setting up .venv."
-	@python=$$(tools/find-python) && "$$python" -m venv .venv
+	@python=$$(tools/find-python) && rm -f .venv/bin/python* && "$$python" -m venv .venv
 	@$(python) -m pip install -q -r $<
 	@touch $@
 
