@@ -102,6 +102,10 @@ class RecordingContext(SearchContext):
         self._quillmere_runtime_search = True
         self._n_jobs = workers
         self._worker_processes = []
+        # A worker counts what it merely shares with this process, the market above all.
+        shared = _search_process_defaults.process_rss_bytes(os.getpid()) or 0
+        usual = _search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
+        self._worker_memory_limit_bytes = usual + shared
         self._stop_event = stop or threading.Event()
         self._submission_cancelled = self._stop_event.is_set
 
@@ -117,12 +121,6 @@ class RecordingContext(SearchContext):
             connection.executescript(SCHEMA)
             with suppress(sqlite3.OperationalError):  # it has this column
                 connection.execute(NAMED_UNIVERSE)
-
-    @property
-    def _worker_memory_limit_bytes(self) -> int:
-        """Of its own, a worker may have the usual. The market and all else here, it merely shares."""
-        usual = _search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
-        return usual + (_search_process_defaults.process_rss_bytes(os.getpid()) or 0)
 
     def evaluated_graphs(self) -> set[str]:
         """The identities of all that this market's searches need not evaluate again: what passed, and
