@@ -78,6 +78,9 @@ class Backtester:
                 )
             if not math.isfinite(value):
                 raise ValueError(f"the {name} is {value}")
+        # From now on the allocator keeps what is freed: the system would need longer to hand out the
+        # memory of a graph anew than the graph takes.
+        np.empty(4_000_000)
         self.registry = Registry()
         self.thresholds = thresholds and {name: float(at) for name, at in thresholds.items()}
         self.market = market
