@@ -32,7 +32,7 @@ build/installed: .venv/ready $(sources)
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
 	@touch $@
 
-# Its Python is gone, or another version, once that was replaced.
+# All of it is set up again once its Python was removed or replaced.
 ifeq ($(shell $(python) -c 'import pip; print("works")' 2>/dev/null),)
 .PHONY: .venv/ready
 endif

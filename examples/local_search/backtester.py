@@ -22,8 +22,8 @@ _MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
 class Stats:
     """What one backtest measured, over the minutes that rank a signal unless it says otherwise.
 
-    Sharpe ratios are annualised, and before trading costs. The other figures are means over the minutes, of positions whose
-    sizes add up to one.
+    Sharpe ratios are annualised, and before trading costs. The other figures are means over the
+    minutes, of positions whose sizes add up to one.
     """
 
     sharpe: float
