@@ -114,6 +114,7 @@ def run(
     finally:
         with suppress(OSError):  # the record may have vanished
             context._tracker.end_run(context._product_run_id)
+            context._tracker.close()
     capture()
     progress.close()
     if context.is_exhausted:

@@ -14,6 +14,7 @@ from contextlib import closing
 from pathlib import Path
 
 from quillmere.__main__ import visible
+from quillmere.command_results import open_record
 from quillmere.search_templates.tarnwick import TERMINAL_WORKER_TIMEOUT
 from quillmere.search_tracking import TRACKER_FILE
 
@@ -155,10 +156,10 @@ def print_best(signals: Collection[Signal]) -> None:
 
 def print_found(data_dir: Path) -> int:
     """All signals that passed, whenever that was, under the ids that the service knows."""
-    if not (file := data_dir / TRACKER_FILE).exists():
+    if not (data_dir / TRACKER_FILE).exists():
         print(f"No search has left a record in {data_dir}.", file=sys.stderr)
         return 1
-    with closing(sqlite3.connect(file)) as connection:
+    with open_record(data_dir) as connection:
         found = connection.execute(
             "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json"
             " FROM evaluations JOIN simulation_attempts USING (attempt_id)"

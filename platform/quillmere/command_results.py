@@ -17,7 +17,7 @@ _FAILED = "('validation_failed', 'backtest_failed', 'resource_blocked', 'submiss
 
 
 @contextmanager
-def _tracked(data_dir: Path) -> Iterator[sqlite3.Connection]:
+def open_record(data_dir: Path) -> Iterator[sqlite3.Connection]:
     """One state of all that was tracked; nothing is created where nothing was."""
     file = data_dir / TRACKER_FILE
     if file.exists():
@@ -59,7 +59,7 @@ def status(data_dir: Path) -> dict[str, Any]:
         "library_version": _library_version(),
         "earnings": earnings(data_dir),
     }
-    with _tracked(data_dir) as tracked:
+    with open_record(data_dir) as tracked:
         if result["running"]:
             newest_write = _value(
                 tracked,
@@ -90,7 +90,7 @@ def status(data_dir: Path) -> dict[str, Any]:
 
 
 def events(data_dir: Path) -> dict[str, Any]:
-    with _tracked(data_dir) as tracked:
+    with open_record(data_dir) as tracked:
         submissions = tracked.execute(
             "SELECT submission_id AS event, status AS state, payment_usdc, failure_reason AS error,"
             " CASE WHEN failure_reason IS NOT NULL THEN 'error' END AS severity"
@@ -118,7 +118,7 @@ def _amount(usdc: float) -> dict[str, str]:
 
 
 def earnings(data_dir: Path) -> dict[str, Any]:
-    with _tracked(data_dir) as tracked:
+    with open_record(data_dir) as tracked:
         latest_status = _value(tracked, "SELECT MAX(updated_at) FROM submissions")
         payments = tracked.execute(
             "SELECT submission_id, status, payment_usdc, updated_at FROM submissions"
