@@ -218,10 +218,10 @@ def test_what_was_not_written_or_not_queued_is_tried_again():
     assert len(context.queue) == 2
 
 
-def test_an_alarm_waits_until_a_signal_is_queued(alarm):
+def test_an_alarm_waits_until_all_that_passed_is_queued(alarm):
     context = Context()
-    result = candidate()
-    assert genetic._record_candidate_result_in_parent(context, result)
+    results = [candidate(), candidate("open")]
+    genetic._record_candidate_results_in_parent(context, results)
     enqueue = context._enqueue_deferred_submission_payload
 
     def ring_and_enqueue(payload):
@@ -230,9 +230,9 @@ def test_an_alarm_waits_until_a_signal_is_queued(alarm):
 
     context._enqueue_deferred_submission_payload = ring_and_enqueue
     with pytest.raises(TimeoutError):
-        genetic._submit_candidate(context, result)
-    assert len(context.queue) == 1
-    assert genetic._submit_candidate(context, result) is None
+        genetic._submit_submittable_candidates(context, results)
+    assert len(context.queue) == 2
+    assert genetic._submit_candidate(context, results[0]) is None
 
 
 @pytest.mark.parametrize("step", ["_safe_record", "_enqueue_deferred_submission_payload"])

@@ -32,6 +32,7 @@ Function<Object(Ref, Ref)> submit_candidate{"_submit_candidate(ctx, candidate)",
 
 Function<void(Ref, Ref)> submit_submittable_candidates{
     "_submit_submittable_candidates(ctx, candidates)", [](Ref context, Ref candidates) {
+  const Uninterrupted queueing{patience};  // what is on record as passed has to be queued
   for (const Object& candidate : iterate(rank_submittable_candidates(candidates)))
     submit_candidate(context, candidate);
 }};
