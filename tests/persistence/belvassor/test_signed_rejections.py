@@ -294,16 +294,17 @@ def test_a_lane_goes_on_after_a_revocation(client):
 
 
 def test_a_damaged_proof_stops_no_keys(client):
-    client.deliver(3, {1: "a", 2: "a", 3: "b"})
-    assert client.resolve(1, 3) == (3, None)
+    client.deliver(4, {1: "a", 2: "a", 3: "a", 4: "b"})
+    assert client.resolve(1, 4) == (4, None)
     damage = "UPDATE contributor_rejection_proofs SET {} WHERE instance_sequence = ?"
     write(client.store, damage.format("canonical_proof_bytes = 'text'"), 1)  # in SQLite, no bytes
     write(client.store, damage.format("payload_sha256 = 'x'"), 2)
+    write(client.store, damage.format("canonical_proof_bytes = ?"), b"[" * 100_000, 3)
     with pytest.raises(RejectionTrustManifestError, match=REVOKED):
         client.install()
     assert client.trust.latest_manifest_version() == 2
     states = "SELECT trust_state FROM contributor_rejection_proofs ORDER BY instance_sequence"
-    assert rows(client.store, states) == [("quarantined",), ("quarantined",), ("verified",)]
+    assert rows(client.store, states) == [("quarantined",)] * 3 + [("verified",)]
 
 
 def test_each_lane_is_blocked_by_itself(client):

@@ -59,7 +59,7 @@ Object stored_proof(Ref row) {
 
 bool is_trusted_by(Ref row, Ref view) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
-  return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError}, [&] {
+  return attempt({untrusted.get(), PyExc_TypeError, PyExc_ValueError, PyExc_RecursionError}, [&] {
     return verify_signed_rejection_proof({stored_proof(row), proof_local_binding(row), view});
   }).has_value();
 }
