@@ -135,6 +135,23 @@ def test_what_another_process_replays_meanwhile_is_left_out(store, step):
     assert checkpoints(store) == [("f", "12", 1)]
 
 
+def test_a_write_that_outlasts_its_batch_moves_no_checkpoint_back(store):
+    waiting = []
+
+    def interrupt(**capture):
+        waiting.append(capture)
+        raise KeyboardInterrupt
+
+    interrupted = new_runner(store, load_records=load_numbers, batch_size=2)
+    with pytest.MonkeyPatch.context() as patch, pytest.raises(KeyboardInterrupt):
+        patch.setattr(store, "capture_contributor_events", interrupt)
+        interrupted.run_batch()
+    new_runner(store, load_records=load_numbers, batch_size=2).run_batch()
+    with pytest.raises(doskavel._Overtaken):
+        store.capture_contributor_events(**waiting[0])
+    assert checkpoints(store) == [("f", "9", 0)]
+
+
 @pytest.mark.parametrize("consent", [("2",), ("1", "2026-01-02T00:00:00Z")])
 def test_a_changed_consent_blocks_its_family(store, consent):
     assert new_runner(store).run_batch().completed

@@ -133,15 +133,17 @@ Method mark_complete{
 // --- a batch ------------------------------------------------------------------------------
 
 // The mutation runs on the writer's thread, where nothing of the repository but its dialect may be
-// used.
+// used, and may still wait there when an interrupt has ended its batch.
 Method capture_and_checkpoint{
     "ContributorEventBackfillRunner._capture_and_checkpoint(self, "
     "record: ContributorBackfillRecord) -> None",
     [](Ref self, Ref record) {
-  const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record,
-                                       [](Ref self, Ref record, Ref cursor) {
+  const Object reached = self.attr_or("_reached"_n, None);
+  const Object mutation = make_closure("source_mutation(cursor: Any) -> Any", self, record, reached,
+                                       [](Ref self, Ref record, Ref reached, Ref cursor) {
     const Object result = record.call("source_mutation"_n, cursor);
     const Object dialect = self.attr("repository"_n).attr("dialect"_n);
+    self.set_attr("_reached"_n, reached);
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect,
               "last_key"_k = record.attr("source_sort_key"_n), "completed"_k = false);
     return result;
