@@ -76,25 +76,28 @@ def test_an_alarm_is_no_error_of_the_progress_callback(evaluate, alarm):
         evaluate([0], id, progress_callback=ring)
 
 
-def test_what_ends_a_worker_does_not_come_to_the_handler_of_its_caller(
-    evaluate, first_time, monkeypatch
+@pytest.mark.parametrize("number", [signal.SIGTERM, signal.SIGCONT])
+def test_what_is_sent_to_a_new_worker_does_not_come_to_the_handler_of_its_caller(
+    evaluate, first_time, monkeypatch, number
 ):
     """Which may remove the program's files."""
-    fork = os.fork
+    fork, sent = os.fork, []
 
-    def fork_and_end():
+    def fork_and_send():
         pid = fork()
-        if pid == 0 and first_time("end"):
-            os.kill(os.getpid(), signal.SIGTERM)
+        if not sent:
+            sent.append(pid and os.kill(pid, number))
+            while pid == 0 and not signal.sigpending():
+                pass
         return pid
 
-    monkeypatch.setattr(os, "fork", fork_and_end)
-    before = signal.signal(signal.SIGTERM, lambda *_: first_time("handler"))
+    monkeypatch.setattr(os, "fork", fork_and_send)
+    before = signal.signal(number, lambda *_: first_time("handler"))
     try:
         assert len(evaluate(range(3), id, n_jobs=1)) == 3
     finally:
-        signal.signal(signal.SIGTERM, before)
-    assert not first_time("end") and first_time("handler")
+        signal.signal(number, before)
+    assert sent and first_time("handler")
 
 
 def test_a_worker_imports_nothing(evaluate, monkeypatch):

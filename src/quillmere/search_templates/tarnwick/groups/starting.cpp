@@ -51,14 +51,14 @@ Object fork_process() {
 // What a terminal or a service manager sends to all processes of a group is meant for the program,
 // not for one that it has just made: that leaves the group before any signal reaches it. A signal
 // of its own ends it without a word, instead of raising an error wherever it is, until it has set
-// its own actions.
+// its own actions. And that it is continued on its way is no news for the program.
 Object fork_apart() {
   const BlockedSignals forking;
   const Object pid = fork_process();
   if (!pid.truth()) {
     setpgid(0, 0);
     drop_signals_to_former_group();
-    for (const int interrupt : {SIGINT, SIGTERM}) std::signal(interrupt, SIG_DFL);
+    for (const int own : {SIGINT, SIGTERM, SIGCONT}) std::signal(own, SIG_DFL);
   }
   return pid;
 }
