@@ -13,6 +13,7 @@
 #include <sys/prctl.h>
 #include <time.h>
 #include <unistd.h>
+#include <algorithm>
 
 #include "tarnwick/blocked_signals.hpp"
 
@@ -71,11 +72,12 @@ int main(int count, char** arguments) {
   if (write(ready_end, "1", 1) != 1) return 1;
   close(ready_end);
 
-  const timespec pause{0, 1'000'000};
-  for (bool is_asked = false;;) {
-    const int came = sigtimedwait(&awaited, nullptr, is_asked ? &pause : nullptr);
-    is_asked = is_asked || came == term_signal || came == interrupt_signal;
+  // Asked to end, it looks ever more rarely whether it can: the worker may go on for long.
+  timespec pause{};
+  do {
+    const int came = sigtimedwait(&awaited, nullptr, pause.tv_nsec != 0 ? &pause : nullptr);
     if (came == parent_death_signal) kill(0, kill_signal);
-    if (is_asked && (!is_apart || (!lives(getpgrp()) && !signal_others(kill_signal)))) return 0;
-  }
+    const bool is_asked = came == term_signal || came == interrupt_signal;
+    pause.tv_nsec = is_asked ? 1'000'000 : std::min(pause.tv_nsec * 5 / 4, 100'000'000L);
+  } while (pause.tv_nsec == 0 || (is_apart && (lives(getpgrp()) || signal_others(kill_signal))));
 }
