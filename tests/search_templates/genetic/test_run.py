@@ -6,6 +6,7 @@ is stopped; "+" betters what it was made from. A name from ERRORS makes its whol
 """
 
 import gc
+import signal
 import sys
 import threading
 from types import SimpleNamespace
@@ -175,6 +176,19 @@ def test_generations(monkeypatch, batches, bred_from, reason, counts):
         assert run["process_count"] == 3
         assert len(search.stored) == run["candidate_count"]
     assert search.queued == [result for result in search.stored if result.get("passes")]
+
+
+def test_an_alarm_waits_until_what_is_on_record_is_queued(monkeypatch, alarm):
+    search = Search(monkeypatch, ["5 6"])
+
+    def store_and_ring(ctx, results):
+        search.store(ctx, results)
+        signal.raise_signal(signal.SIGALRM)
+
+    monkeypatch.setattr(genetic, "_record_candidate_results_in_parent", store_and_ring)
+    with pytest.raises(TimeoutError):
+        genetic.with_config()(search)
+    assert list(map(name_of, search.queued)) == ["5", "6"]
 
 
 def test_a_search_that_nobody_can_stop(monkeypatch):

@@ -54,6 +54,7 @@ Evaluated evaluate(Run& run, Ref graphs) {
 }
 
 void keep(const Run& run, Ref results) {
+  const Uninterrupted keeping{patience};  // what is on record as passed has to be queued
   record_candidate_results_in_parent(run.context, results);
   submit_submittable_candidates(run.context, results);
 }
