@@ -10,8 +10,8 @@
 
 namespace host {
 
-// Holds signals while it lives, and keeps what is raised. Within one that is as patient, and on
-// other threads than the main one, it does only the latter.
+// Holds signals while it lives, and keeps what is raised, or leaves that to an outer one. Within
+// one that is as patient, and on other threads than the main one, it only keeps.
 class detail::Hold {
  public:
   explicit Hold(double patience) : patience_(patience) {
@@ -31,6 +31,7 @@ class detail::Hold {
       takes_note_ = false;
       for (const auto& [signal, one] : replaced_) replace(signal, one.note, one.handler);
       innermost = outer_;
+      if (Hold* const outer = current()) outer->keep_error([this] { raise_kept(); });
       let_in();
     }
     let_out(error);

@@ -1,3 +1,4 @@
+import _signal
 import _thread
 import builtins
 import copy
@@ -255,6 +256,27 @@ def test_alarms_that_raise_cost_a_program_none_of_its_handlers(patience):
         "    assert own == {number: signal.getsignal(number) for number in own}\n"
     )
     subprocess.run([sys.executable, "-c", program], timeout=60, check=True)
+
+
+@pytest.mark.parametrize("moment", range(4))
+def test_an_interrupt_waits_for_the_outermost_steps(alarm, monkeypatch, moment):
+    """Also when it comes while steps within them put a note in the place of each handler, or back."""
+    exchange, exchanges, log = _signal.signal, count(), []
+
+    def ring_and_exchange(number, handler):
+        if next(exchanges) == moment:
+            signal.raise_signal(signal.SIGALRM)
+        return exchange(number, handler)
+
+    def steps():
+        with monkeypatch.context() as patch:
+            patch.setattr(_signal, "signal", ring_and_exchange)
+            probe.call_uninterrupted(int)
+        log.append("done")
+
+    with pytest.raises(TimeoutError):
+        probe.call_uninterrupted(steps, 2.0)
+    assert log == ["done"]
 
 
 def test_what_others_have_put_over_a_handler_stays():
