@@ -1,8 +1,8 @@
 // The ownership anchor without an interpreter: it stands for `_PROCESS_GROUP_ANCHOR_PROGRAM`,
-// with the same command line, and is ready many times as fast. It is also the last to leave the
-// worker's group, so that the group stays known. Asked to end, it first ends whatever the worker
-// has left behind, and when its parent dies, it takes all of the group along: also a worker whose
-// candidate has changed its user, for which the kernel forgets the worker's own parent-death
+// with the same command line, and is ready many times as fast. It leaves the worker's group no
+// sooner than anybody else, so that the group stays known. Asked to end, it first ends whatever the
+// worker has left behind, and when its parent dies, it takes all of the group along: also a worker
+// whose candidate has changed its user, for which the kernel forgets the worker's own parent-death
 // signal.
 
 #include <dirent.h>
@@ -19,16 +19,19 @@
 
 namespace {
 
-bool lives(pid_t pid) {
+enum class State { alive, ended, collected };
+
+State state_of(pid_t pid) {
   char text[300];
   snprintf(text, sizeof text, "/proc/%d/stat", pid);
   FILE* const file = fopen(text, "r");
-  if (file == nullptr) return false;
+  if (file == nullptr) return State::collected;
   const size_t size = fread(text, 1, sizeof text - 1, file);
   fclose(file);
   text[size] = '\0';
   const char* const name_end = strrchr(text, ')');
-  return name_end != nullptr && strchr("ZXx", name_end[2]) == nullptr;
+  if (name_end == nullptr) return State::collected;
+  return strchr("ZXx", name_end[2]) == nullptr ? State::alive : State::ended;
 }
 
 // Sends the signal to everybody else who lives in this process's group; whether there was anybody.
@@ -38,12 +41,22 @@ bool signal_others(int signal) {
   bool found = false;
   while (const dirent* const entry = readdir(processes)) {
     const pid_t pid = atoi(entry->d_name);
-    if (pid <= 0 || pid == getpid() || getpgid(pid) != getpgrp() || !lives(pid)) continue;
+    if (pid <= 0 || pid == getpid() || getpgid(pid) != getpgrp() || state_of(pid) != State::alive)
+      continue;
     found = true;
     kill(pid, signal);
   }
   closedir(processes);
   return found;
+}
+
+// Ends what the worker has left behind, once it has ended itself; whether nothing is left.
+bool end_group(int kill_signal) {
+  const State worker = state_of(getpgrp());
+  if (worker == State::alive) return false;
+  // By a worker that is not collected yet, the group stays known without this process.
+  if (worker == State::ended) kill(0, kill_signal);
+  return !signal_others(kill_signal);
 }
 
 }  // namespace
@@ -79,5 +92,5 @@ int main(int count, char** arguments) {
     if (came == parent_death_signal) kill(0, kill_signal);
     const bool is_asked = came == term_signal || came == interrupt_signal;
     pause.tv_nsec = is_asked ? 1'000'000 : std::min(pause.tv_nsec * 5 / 4, 100'000'000L);
-  } while (pause.tv_nsec == 0 || (is_apart && (lives(getpgrp()) || signal_others(kill_signal))));
+  } while (pause.tv_nsec == 0 || (is_apart && !end_group(kill_signal)));
 }
