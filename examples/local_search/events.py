@@ -84,8 +84,8 @@ def capture_evaluations(data_dir: Path) -> int:
     """Takes the next ones on record into the store, durably; returns how many are left.
 
     Without consent there are no events. Those that are missing when the contributor first agrees are
-    made from the store's own rows. That is done once: whoever takes their consent back after it
-    leaves the store as it is until they agree again.
+    made from the store's own rows. That is done once: whoever takes their consent back after it, or
+    changes it, leaves the store as it is until they agree again.
     """
     tracker = SearchTracker(data_dir)
     with alone(data_dir):
@@ -96,7 +96,7 @@ def capture_evaluations(data_dir: Path) -> int:
         gate = _consent(data_dir)
         owner = _owner(data_dir)
         with closing(Store(data_dir)) as store:
-            if gate is None and _is_replayed(store):
+            if former_consents(store) - {gate and gate.consent}:
                 return 0
             for _ in range(BATCHES):
                 _capture(store, gate, owner, rows)
@@ -158,12 +158,16 @@ def _uncaptured(tracker: SearchTracker) -> list[dict]:
         return [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
 
 
-def _is_replayed(store: Store) -> bool:
-    """Whether events were made, or begun to be made, from the store's rows."""
+def former_consents(store: Store) -> set[ContributorEventConsent]:
+    """By which events were made, or begun to be made, from the store's rows."""
     return store._run_contributor_read(
-        lambda cursor, dialect: (
-            cursor.execute("SELECT 1 FROM contributor_backfill_checkpoints").fetchone() is not None
-        )
+        lambda cursor, dialect: {
+            ContributorEventConsent(*former)
+            for former in cursor.execute(
+                "SELECT consent_version, consent_effective_at_utc"
+                " FROM contributor_backfill_checkpoints"
+            )
+        }
     )
 
 

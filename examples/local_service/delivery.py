@@ -10,7 +10,7 @@ from pathlib import Path
 
 from connection import Connection
 from local_search.backtester import Backtester
-from local_search.events import CONSENT_FILE, agree, alone, capture_evaluations
+from local_search.events import CONSENT_FILE, agree, alone, capture_evaluations, former_consents
 from local_search.genetic_search import GATES
 from local_search.leftovers import settle
 from local_search.market import make_market
@@ -20,7 +20,6 @@ from uploader import Uploader
 
 from quillmere import private_files
 from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
-from quillmere.persistence.contributor_event_consent import ContributorEventConsent
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
 
@@ -94,7 +93,11 @@ def _deliver(
         show(f"{left:,} evaluations are still to be taken over")
         ask_about_signals()
     with closing(Store(data_dir)) as store:
-        _require_former_consent(store, data_dir / CONSENT_FILE, consent_gate.consent)
+        for former in former_consents(store) - {consent_gate.consent}:
+            raise RuntimeError(
+                f"{data_dir / CONSENT_FILE} has to say what it said before:"
+                f" {json.dumps(asdict(former))}"
+            )
         _take_over_unnumbered(store, data_dir)
         uploader = Uploader(store, "local", service, now)
         uploader.max_events = 100
@@ -129,18 +132,6 @@ def _deliver(
             show(f"{signals:,} signals and {events:,} events wait for an answer")
             stop.wait(PAUSE_SECONDS)
     return False
-
-
-def _require_former_consent(store: Store, file: Path, consent: ContributorEventConsent) -> None:
-    """Events were made, or left out, by what the contributor had agreed to."""
-    for former in store._run_contributor_read(
-        lambda cursor, dialect: cursor.execute(
-            "SELECT consent_version, consent_effective_at_utc AS effective_at_utc"
-            " FROM contributor_backfill_checkpoints"
-        ).fetchall()
-    ):
-        if dict(former) != asdict(consent):
-            raise RuntimeError(f"{file} has to say what it said before: {json.dumps(dict(former))}")
 
 
 def _take_over_unnumbered(store: Store, data_dir: Path) -> None:

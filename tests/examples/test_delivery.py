@@ -230,17 +230,22 @@ def test_a_backup_from_before_the_first_delivery(tmp_path, service, caplog):
 
 
 def test_a_former_consent_is_named(tmp_path, service):
+    """Until it is back, nothing becomes an event, nor does a search make any."""
+
     def bring():
         return deliver(tmp_path, service.address, threading.Event(), lambda text: None)
 
-    own = CONSENT | {"effective_at_utc": "2026-01-01T00:00:00Z"}
+    own = CONSENT | {"effective_at_utc": "2100-01-01T00:00:00Z"}
     (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
     assert bring()
     (tmp_path / CONSENT_FILE).unlink()
+    evaluate(tmp_path, "volume")
     with pytest.raises(RuntimeError, match=rf"{CONSENT_FILE} .*{own['effective_at_utc']}"):
         bring()
+    capture_evaluations(tmp_path)
     (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
     assert bring()
+    assert not service.held
 
 
 def test_no_search_captures_while_a_batch_is_replayed(tmp_path, service, monkeypatch):
