@@ -10,11 +10,11 @@ each asset, and say which of them a signal may read:
     from local_search.market import Market
 
     market = Market(returns, {"return": returns, "volume": volume}, name="my market")
-    backtester = Backtester(market, thresholds={"sharpe_min": 4.0, "turnover_max": 0.3})
+    backtester = Backtester(market, thresholds={"sharpe_min": 5.0, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
 The Sharpe ratio is that of a year before trading costs, the turnover that of a minute. By luck alone,
-ratios over D days stray by sqrt(360 / D): ask for more than three times that, or noise passes.
+ratios over D days stray by sqrt(360 / D): ask for more than four times that, or noise passes.
 
 Its workers are copies of your program. A library with threads of its own hangs in them if the program
 has used it before: let another program prepare the data.
@@ -49,7 +49,7 @@ from .recording import RecordingContext
 from .report import Progress, print_record
 
 ENOUGH_FAILURES = 20  # to say that nothing can be evaluated
-GATES = {"sharpe_min": 20.0, "turnover_max": 0.3, "max_weight_max": 0.1}
+GATES = {"sharpe_min": 25.0, "turnover_max": 0.3, "max_weight_max": 0.1}
 
 
 def run(
