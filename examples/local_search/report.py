@@ -159,12 +159,16 @@ def print_found(data_dir: Path) -> int:
     if not (data_dir / TRACKER_FILE).exists():
         print(f"No search has left a record in {data_dir}.", file=sys.stderr)
         return 1
-    with open_record(data_dir) as connection:
-        found = connection.execute(
-            "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json"
-            " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
-            " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
-        ).fetchall()
+    try:
+        with open_record(data_dir) as connection:
+            found = connection.execute(
+                "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json"
+                " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
+                " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
+            ).fetchall()
+    except sqlite3.Error as error:
+        print(f"The record in {data_dir} cannot be read: {error}", file=sys.stderr)
+        return 1
     for eval_id, sharpe, market, number, graph in found:
         print(f"{eval_id}  {visible(market)} {number}  {sharpe:6.1f}  {formula(json.loads(graph))}")
     return 0

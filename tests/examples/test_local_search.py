@@ -24,6 +24,7 @@ from search_record import rows
 
 from quillmere import command_results
 from quillmere.search_templates.halvaric import halvaric
+from quillmere.search_tracking import TRACKER_FILE
 
 SEED = 5
 MARKET = make_market(1, days=1, assets=5)
@@ -223,6 +224,13 @@ def test_no_name_and_no_error_steers_the_terminal(tmp_path, capsys):
     assert "\x1b" not in shown
     for text in ("[2Jno data", "[31mred", "[5mmine"):
         assert f"\\x1b{text}" in shown
+
+
+@pytest.mark.parametrize("left", ["", "no record at all"])  # the first by a search that just began
+def test_a_record_that_cannot_be_listed_is_named(tmp_path, capsys, left):
+    (tmp_path / TRACKER_FILE).write_text(left)
+    assert print_found(tmp_path) == 1
+    assert capsys.readouterr().err.startswith(f"The record in {tmp_path} cannot be read: ")
 
 
 def test_an_interrupt_is_no_error_of_a_signal(tmp_path, monkeypatch):
