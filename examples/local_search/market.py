@@ -10,7 +10,7 @@ import numpy as np
 
 MINUTES_PER_DAY = 390
 LOOKBACK = 30
-LEAN = 0.1
+LEAN = 0.12
 
 # What a signal can read, and the families of functions that take nothing but this. Of a market of
 # your own, it names the prices that have other names: FEATURES["vwap"] = ("price",)
