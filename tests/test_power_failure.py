@@ -1,15 +1,16 @@
 """What a contributor keeps outlives a power failure, of which only the last writes may be lost."""
 
 import os
-import random
 import signal
 import subprocess
 import sys
 from pathlib import Path
+from random import Random
 
 from quillmere.search_tracking import SearchTracker
 
 BLOCK = 4096
+random = Random(1)
 PROGRAM = """
 import os, signal, sys
 from pathlib import Path

@@ -92,4 +92,4 @@ def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LE
         "high": close * (1.0 + np.abs(rng.normal(0.0, 0.0005, shape))),
         "low": close * (1.0 - np.abs(rng.normal(0.0, 0.0005, shape))),
     }
-    return Market(returns, features, seed, "made-up market")
+    return Market(returns, features, seed, "made-up exchange")
