@@ -4,6 +4,7 @@ import os
 import subprocess
 import sys
 import time
+import traceback
 from contextlib import contextmanager, suppress
 
 
@@ -77,6 +78,8 @@ def in_child(action):
         try:
             action()
             status = 0
+        except BaseException:
+            traceback.print_exc()
         finally:
             os._exit(status)
     return os.waitstatus_to_exitcode(os.waitpid(pid, 0)[1])

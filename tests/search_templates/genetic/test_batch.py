@@ -228,7 +228,7 @@ def test_what_had_passed_is_queued_when_a_batch_breaks_off(tmp_path):
 def test_a_batch_may_be_larger_than_the_process_may_have_files(tmp_path):
     def evaluate_with_few_files():
         context = make_context(tmp_path, {}, workers=1)
-        limit = len(open_files()) + 40
+        limit = len(os.listdir("/proc/self/fd")) + 40
         resource.setrlimit(resource.RLIMIT_NOFILE, (limit, limit))
         results = genetic._evaluate_candidate_batch(context, [graph(i) for i in range(limit)])
         assert reasons(results) == [None] * limit
