@@ -96,10 +96,8 @@ def _now() -> str:
 
 
 class SearchTracker:
-    """Opens a connection for each call, so that a tracker survives a fork.
-
-    Whoever closes the last one writes the log into the file, and waits for the disk. So one more
-    stays open meanwhile, but never while a process forks.
+    """Keeps a connection for the next call, but never while its process forks: both would hold the
+    same locks.
     """
 
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
@@ -108,7 +106,7 @@ class SearchTracker:
         self._data_dir = data_dir
         self._identity = identity
         self._current = threading.local()
-        self._idle = None
+        self._idle: list[sqlite3.Connection] = []
         _trackers.add(self)
 
     def close(self) -> None:
@@ -116,10 +114,10 @@ class SearchTracker:
         self._close_idle()
 
     def _close_idle(self, *, writes_log: bool = True) -> None:
-        idle, self._idle = self._idle, None
-        if idle is not None:
-            idle.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, not writes_log)
-            idle.close()
+        idle, self._idle = self._idle, []
+        for connection in idle:
+            connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, not writes_log)
+            connection.close()
 
     def _connect(self) -> sqlite3.Connection:
         # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
@@ -136,7 +134,9 @@ class SearchTracker:
             with suppress(sqlite3.OperationalError):  # somebody reads an older file
                 connection.execute("PRAGMA journal_mode = WAL")
             connection.executescript(
-                f"PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY; {SCHEMA}"
+                "PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY;"
+                # Whoever opens the record first reads the whole log.
+                f"PRAGMA wal_autocheckpoint = 200; {SCHEMA}"
             )
         except BaseException:
             connection.close()
@@ -153,17 +153,22 @@ class SearchTracker:
         if outer is not None:
             yield outer
             return
-        if self._idle is None:
-            self._idle = self._connect()
-        connection = self._connect()
+        idle = self._idle  # after a fork, it is another list
+        connection = None
+        with suppress(IndexError):
+            connection = idle.pop()
+        connection = connection or self._connect()
         try:
-            connection.execute("BEGIN IMMEDIATE")  # what it reads stays true until it writes
-            self._current.connection = connection
             with connection:
+                connection.execute("BEGIN IMMEDIATE")  # what it reads stays true until it writes
+                self._current.connection = connection
                 yield connection
+        except BaseException:
+            connection.close()
+            raise
         finally:
             self._current.connection = None
-            connection.close()
+        idle.append(connection)
 
     def create_simulation_attempt(
         self,
