@@ -1,5 +1,6 @@
 """What tests ask of the processes that they start."""
 
+import gc
 import os
 import subprocess
 import sys
@@ -87,6 +88,7 @@ def in_child(action):
 
 def open_files():
     """What the descriptors of this process lead to, except the one that lists them."""
+    gc.collect()  # which closes what earlier tests have left, at any moment
     found = set()
     for descriptor in os.listdir("/proc/self/fd"):
         with suppress(OSError):

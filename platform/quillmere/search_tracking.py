@@ -1,14 +1,12 @@
 """The search tracker: simulation attempts in one SQLite file of the data directory."""
 
 import sqlite3
-import threading
 from collections.abc import Iterator, Sequence
-from contextlib import contextmanager, suppress
+from contextlib import closing, contextmanager, suppress
 from datetime import UTC, datetime
 from pathlib import Path
 from typing import Any
 from uuid import uuid4
-from weakref import WeakSet
 
 from quillmere import private_files, worker_lock
 from quillmere.persistence import forks
@@ -96,28 +94,24 @@ def _now() -> str:
 
 
 class SearchTracker:
-    """Keeps a connection for the next call, but never while its process forks: both would hold the
-    same locks.
-    """
+    """Keeps its connection for the next call, and serves one thread at a time."""
 
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
         private_files.make_folder(data_dir)
         private_files.make_database(Path(data_dir) / TRACKER_FILE)
         self._data_dir = data_dir
         self._identity = identity
-        self._current = threading.local()
-        self._idle: list[sqlite3.Connection] = []
-        _trackers.add(self)
+        self._current: sqlite3.Connection | None = None  # of the transaction under way
+        forks.add_user(self)
 
     def close(self) -> None:
         """The next call opens what it needs."""
-        self._close_idle()
+        with self._lock:
+            connection, self._connection = self._connection, None
+            if connection is not None:
+                connection.close()
 
-    def _close_idle(self, *, writes_log: bool = True) -> None:
-        idle, self._idle = self._idle, []
-        for connection in idle:
-            connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, not writes_log)
-            connection.close()
+    __del__ = close  # by itself, a connection stays open until the collector comes, also in forks
 
     def _connect(self) -> sqlite3.Connection:
         # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
@@ -143,32 +137,37 @@ class SearchTracker:
             raise
         return connection
 
+    def flush(self) -> None:
+        """What is on record until now outlives a power failure, too."""
+        with self._lock, closing(self._connect()) as connection:
+            connection.execute("PRAGMA synchronous = FULL")
+            connection.execute("PRAGMA user_version = 1")  # waits for the disk, with all before it
+
     @contextmanager
-    def transaction(self) -> Iterator[sqlite3.Connection]:
+    def transaction(self, begin: str = "BEGIN IMMEDIATE") -> Iterator[sqlite3.Connection]:
         """What it writes survives the end of this process, however it ends. A power failure may undo
         the last ones: waiting for the disk takes longer than most backtests. Within another
         transaction of the same thread, it is a part of that one.
+
+        What it reads stays true until it writes. One that only reads keeps no other process from
+        writing if it begins with "BEGIN".
         """
-        outer = getattr(self._current, "connection", None)
-        if outer is not None:
-            yield outer
-            return
-        idle = self._idle  # after a fork, it is another list
-        connection = None
-        with suppress(IndexError):
-            connection = idle.pop()
-        connection = connection or self._connect()
-        try:
-            with connection:
-                connection.execute("BEGIN IMMEDIATE")  # what it reads stays true until it writes
-                self._current.connection = connection
-                yield connection
-        except BaseException:
-            connection.close()
-            raise
-        finally:
-            self._current.connection = None
-        idle.append(connection)
+        with self._lock:
+            if self._current is not None:
+                yield self._current
+                return
+            connection, self._connection = self._connection or self._connect(), None
+            try:
+                with connection:
+                    connection.execute(begin)
+                    self._current = connection
+                    yield connection
+            except BaseException:
+                connection.close()
+                raise
+            finally:
+                self._current = None
+            self._connection = connection
 
     def create_simulation_attempt(
         self,
@@ -184,7 +183,6 @@ class SearchTracker:
         expected_columns: Sequence[str],
         eval_type: str,
     ) -> str:
-        worker_lock.hold(self._data_dir)
         attempt = {
             "attempt_id": uuid4().hex,
             "product_run_id": product_run_id,
@@ -222,9 +220,7 @@ class SearchTracker:
             run = connection.execute(
                 "SELECT seat FROM search_runs WHERE product_run_id = ?", (product_run_id,)
             ).fetchone()
-        if run is None:  # recorded by an older version, which would hold the worker lock
-            return not worker_lock.hold(self._data_dir)
-        return worker_lock.is_taken(self._data_dir, run["seat"])
+        return run is not None and worker_lock.is_taken(self._data_dir, run["seat"])
 
     def end_run(self, product_run_id: str) -> None:
         """What it has left is for others to finish. Nothing is written: the disk may be full."""
@@ -315,14 +311,3 @@ class SearchTracker:
                 values,
             )
         return True
-
-
-_trackers: WeakSet[SearchTracker] = WeakSet()
-
-
-def _before_fork() -> None:
-    for tracker in [*_trackers]:
-        tracker._close_idle(writes_log=False)  # which would hold up the fork
-
-
-forks.register(before=_before_fork)

@@ -6,7 +6,6 @@ import os
 import signal
 import sqlite3
 import time
-from contextlib import closing
 from dataclasses import replace
 
 import pytest
@@ -21,7 +20,6 @@ from search_record import rows
 
 from quillmere.persistence.store import STORE_FILE
 from quillmere.search_templates import genetic
-from quillmere.search_tracking import TRACKER_FILE
 
 MARKET = make_market(1, days=1, assets=5)
 OPEN = "SELECT attempt_id FROM simulation_attempts WHERE finalized_at IS NULL"
@@ -60,8 +58,7 @@ def what_is_submitted(payload):
     return {name: payload[name] for name in payload.keys() - own} | {"rows": timing["row_count"]}
 
 
-@pytest.mark.parametrize("from_older_version", [False, True])
-def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path, from_older_version):
+def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path):
     elsewhere = Backtester(make_market(2, days=1, assets=5), thresholds={"turnover_max": 2.0})
     context = RecordingContext(elsewhere, tmp_path)
     pid = os.fork()
@@ -72,9 +69,6 @@ def test_the_next_search_finishes_what_a_killed_one_has_left(tmp_path, from_olde
             os._exit(1)
     try:
         wait_until(lambda: rows(tmp_path, f"{OPEN} AND backtest_started_at AND ordinal = 3"))
-        if from_older_version:
-            with closing(sqlite3.connect(tmp_path / TRACKER_FILE)) as connection:
-                connection.execute("DROP TABLE search_runs")
         leftovers.settle(context)
         assert (len(rows(tmp_path, OPEN)), rows(tmp_path, QUEUE)) == (1, [])  # it is alive
     finally:

@@ -1,15 +1,22 @@
-"""Fork hooks that run to their end.
+"""No connection to a SQLite file is open, and no transaction under way, while a process forks.
 
-The interpreter reports and drops whatever a hook raises, and forks all the same. So an interrupt,
-such as Ctrl-C, waits until the hooks are through.
+SQLite notes for each process which locks it holds on a file. A forked process would inherit the
+notes but not the locks: it could take the file for locked for ever, or write into a log that its
+parent deletes.
+
+The interpreter reports and drops whatever a fork hook raises, and forks all the same. So an
+interrupt, such as Ctrl-C, waits until the hooks are through.
 """
 
 import os
 import signal
+import sqlite3
 import threading
 import time
 from collections.abc import Callable
+from contextlib import ExitStack
 from typing import Any
+from weakref import WeakSet
 
 _INTERRUPTS = (signal.SIGINT, signal.SIGTERM)
 _DELAY_SECONDS = 0.05  # in which the hooks of others end, too
@@ -19,7 +26,7 @@ _noted: set[tuple[int, int]] = set()  # process and signal
 
 
 class _Thread(threading.local):
-    forks = False
+    fork: ExitStack | None = None  # what this thread keeps others from while it forks
 
 
 _thread = _Thread()
@@ -66,48 +73,59 @@ def _let_interrupts_come() -> None:
                 _come_later(number)
 
 
-_Hook = Callable[[], None]
-_hooks: list[tuple[_Hook, _Hook, _Hook]] = []  # of all, so that interrupts wait for the last one
+_adding = threading.Lock()
+_users: WeakSet[Any] = WeakSet()
+_in_child: list[Callable[[], None]] = []
 
 
-def register(
-    *,
-    before: _Hook,
-    after_in_parent: _Hook = lambda: None,
-    after_in_child: _Hook = lambda: None,  # may run twice
-) -> None:
-    """Like `os.register_at_fork`. All three run on the thread that forks."""
-    _hooks.append((before, after_in_parent, after_in_child))
+def add_user(user: Any) -> None:
+    """Of a SQLite file, with one connection. Whoever works with `_connection` holds `_lock` and takes
+    it out meanwhile; whoever finds none opens it.
+    """
+    user._lock, user._connection = threading.RLock(), None
+    with _adding:
+        _users.add(user)
+
+
+def in_child(action: Callable[[], None]) -> None:
+    """Each forked process begins with it, maybe twice."""
+    _in_child.append(action)
 
 
 def _begin() -> None:
     _hold_interrupts()
-    _thread.forks = True
-    for before, _, _ in reversed(_hooks):
-        before()
+    _thread.fork = ExitStack()
+    _thread.fork.enter_context(_adding)
+    for user in [*_users]:
+        _thread.fork.enter_context(user._lock)
+        connection, user._connection = user._connection, None
+        if connection is not None:
+            # Its log is read anew later; writing it into the file now would hold up the fork.
+            connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
+            connection.close()
 
 
 def _begin_if_interrupted() -> None:
-    if not _thread.forks:
+    if not _thread.fork:
         _note(signal.SIGINT, None)  # which the first one could not hold back yet
         _begin()
 
 
-def _end(actions: list[_Hook]) -> None:
-    try:
-        for after in actions:
-            after()
-    finally:
-        _thread.forks = False
-        _let_interrupts_come()
-
-
 def _end_in_parent() -> None:
-    _end([after for _, after, _ in _hooks])
+    _thread.fork.close()
+    _thread.fork = None
+    _let_interrupts_come()
 
 
 def _end_in_child() -> None:
-    _end([after for _, _, after in _hooks])
+    global _adding
+    _adding = threading.Lock()
+    for user in [*_users]:
+        user._lock = threading.RLock()
+    for action in _in_child:
+        action()
+    _thread.fork = None
+    _let_interrupts_come()
 
 
 os.register_at_fork(before=_begin_if_interrupted, after_in_child=_end_in_child)

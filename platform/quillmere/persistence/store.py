@@ -4,17 +4,15 @@ Whatever ends a transaction early, a full disk, a lost server or the operation i
 look like success: nothing is reported as stored before its COMMIT has been answered.
 """
 
-import math
 import os
 import shutil
 import sqlite3
 import threading
 import time
 from collections.abc import Callable, Sequence
-from contextlib import ExitStack, closing, suppress
+from contextlib import closing, suppress
 from pathlib import Path
 from typing import Any
-from weakref import WeakSet
 
 from quillmere import private_files
 from quillmere.persistence import belvassor, forks
@@ -24,7 +22,6 @@ from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLIT
 STORE_FILE = "contributor.sqlite3"
 PAGE_BYTES = 16 * 1024  # an event fills most of a smaller page, and the rest stays empty
 _LONGEST_WAIT_SECONDS = 30  # for other processes that write into the same file
-_FREE_SPACE_SECONDS = 0.05
 _SCHEMA_LOCK_ID = int.from_bytes(b"QUILLDDL")
 _CAPTURE_LOCK_ID = int.from_bytes(b"QUILLCAP")
 
@@ -33,31 +30,9 @@ Operation = Callable[[Any, str], Any]
 
 class _Thread(threading.local):
     works = False  # inside a unit of work
-    fork: ExitStack  # what this thread keeps from working while it forks
 
 
 _thread = _Thread()
-
-
-def _refuse_nesting() -> None:
-    """What begins inside a unit of work would wait for that to end."""
-    if _thread.works:
-        raise RuntimeError("a unit of work is already open on this thread")
-
-
-class _FreeSpace:
-    """Of a folder's disk. Every capture asks, so an answer holds for a moment."""
-
-    def __init__(self, folder: Path) -> None:
-        self._folder = folder
-        self._asked_at = -math.inf
-
-    def __call__(self) -> int:
-        now = time.monotonic()
-        if now - self._asked_at > _FREE_SPACE_SECONDS:
-            self._free = shutil.disk_usage(self._folder).free
-            self._asked_at = now
-        return self._free
 
 
 class _Store:
@@ -66,6 +41,7 @@ class _Store:
     dialect: str
     _begin: str
     _begin_group: str  # of captures
+    _tables: Sequence[str]  # statements
 
     def __init__(
         self,
@@ -75,19 +51,17 @@ class _Store:
     ) -> None:
         folder = Path(data_dir).resolve()  # the process may go to another one
         self._disk_policy = disk_policy or belvassor.default_contributor_disk_reserve_policy()
-        self._free_usable_bytes = free_usable_bytes or _FreeSpace(folder)
+        self._free_usable_bytes = free_usable_bytes or (lambda: shutil.disk_usage(folder).free)
         self._process = os.getpid()
-        self._lock = threading.Lock()
         self._closing = threading.RLock()
         self._closed = False
-        self._connection = self._connect()
         try:
-            self._create_tables(self._connection)
+            self._when_free(lambda: self._run(self._create_tables, begin=None))
             self._runtime = belvassor.acquire_contributor_persistence_runtime(
                 data_directory=str(folder), transaction_owner=self
             )
         except BaseException:
-            self._connection.close()
+            self._drop_connection()
             raise
 
     def close(self) -> None:
@@ -124,9 +98,7 @@ class _Store:
         self._check_use()
         with self._lock:
             self._check_use()  # it may have been closed meanwhile
-            if self._connection is None:
-                self._connection = self._connect()
-            connection = self._connection
+            connection, self._connection = self._connection or self._connect(), None
             _thread.works = True
             # Not a context manager of our own: an interrupt as its end begins would skip that.
             try:
@@ -142,11 +114,17 @@ class _Store:
                 _thread.works = False
                 try:
                     connection.rollback()
+                    self._connection = connection
                 except BaseException as error:
                     # The next unit must not go on with what this one has begun.
-                    self._drop_connection()
+                    with suppress(Exception):
+                        connection.close()
                     if not isinstance(error, Exception):
                         raise
+
+    def _create_tables(self, cursor: Any, dialect: str) -> None:
+        for statement in self._tables:
+            cursor.execute(statement)
 
     def _when_free(self, action: Callable[[], Any]) -> Any:
         return action()
@@ -188,7 +166,8 @@ class _Store:
     def _check_use(self) -> None:
         if os.getpid() != self._process:
             raise RuntimeError("a Store cannot be used in a process forked from its own")
-        _refuse_nesting()
+        if _thread.works:  # what begins inside a unit of work would wait for that to end
+            raise RuntimeError("a unit of work is already open on this thread")
         if self._closed:
             raise belvassor.ContributorPersistenceClosed("the Store is closed")
 
@@ -205,6 +184,7 @@ class Store(_Store):
 
     dialect = "sqlite"
     _begin = _begin_group = "BEGIN IMMEDIATE"
+    _tables = (_begin, *CONTRIBUTOR_STATS_SQLITE_DDLS, "COMMIT")
 
     def __init__(
         self,
@@ -213,13 +193,11 @@ class Store(_Store):
         disk_policy: Any = None,
         free_usable_bytes: Callable[[], int] | None = None,
     ) -> None:
-        _refuse_nesting()
         private_files.make_folder(data_dir)
         private_files.make_database(Path(data_dir) / STORE_FILE)
         self._db_path = str((Path(data_dir) / STORE_FILE).resolve())
-        with _opening:
-            super().__init__(data_dir, disk_policy, free_usable_bytes)
-            _sqlite_stores.add(self)
+        forks.add_user(self)
+        super().__init__(data_dir, disk_policy, free_usable_bytes)
 
     def _connect(self) -> sqlite3.Connection:
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
@@ -248,12 +226,6 @@ class Store(_Store):
                     raise
             time.sleep(0.005)
 
-    def _create_tables(self, connection: sqlite3.Connection) -> None:
-        with connection:
-            self._when_free(lambda: connection.execute(self._begin))
-            for statement in CONTRIBUTOR_STATS_SQLITE_DDLS:
-                connection.execute(statement)
-
     def _can_commit(self, connection: sqlite3.Connection) -> bool:
         return connection.in_transaction
 
@@ -272,6 +244,12 @@ class PostgresStore(_Store):
     _begin = "BEGIN ISOLATION LEVEL READ COMMITTED"
     # One group after the other: they lock lanes in any order, and may hold the same event.
     _begin_group = f"{_begin}; SELECT pg_advisory_xact_lock({_CAPTURE_LOCK_ID})"
+    # IF NOT EXISTS does not keep two processes from creating the same table at once.
+    _tables = (
+        f"SELECT pg_advisory_lock({_SCHEMA_LOCK_ID})",
+        *POSTGRES_DDLS,
+        f"SELECT pg_advisory_unlock({_SCHEMA_LOCK_ID})",
+    )
 
     def __init__(
         self,
@@ -283,6 +261,7 @@ class PostgresStore(_Store):
     ) -> None:
         private_files.make_folder(data_dir)
         self._db_url = db_url
+        self._lock, self._connection = threading.Lock(), None
         super().__init__(data_dir, disk_policy, free_usable_bytes)
 
     def _connect(self) -> Any:
@@ -290,13 +269,6 @@ class PostgresStore(_Store):
         from psycopg.rows import dict_row
 
         return psycopg.connect(self._db_url, autocommit=True, row_factory=dict_row)
-
-    def _create_tables(self, connection: Any) -> None:
-        # IF NOT EXISTS does not keep two processes from creating the same table at once.
-        connection.execute("SELECT pg_advisory_lock(%s)", (_SCHEMA_LOCK_ID,))
-        for statement in POSTGRES_DDLS:
-            connection.execute(statement)
-        connection.execute("SELECT pg_advisory_unlock(%s)", (_SCHEMA_LOCK_ID,))
 
     def _can_commit(self, connection: Any) -> bool:
         # After an error that the operation kept to itself, the server answers COMMIT by rolling
@@ -306,44 +278,10 @@ class PostgresStore(_Store):
     _run_contributor_read = _Store._run_contributor_transaction
 
 
-# --- forks ------------------------------------------------------------------------------
-#
-# SQLite notes for each process which locks it holds on a file. A forked process would inherit the
-# notes but not the locks: it could take the file for locked for ever, or write into a log that its
-# parent deletes. So no connection is open while a process forks; the next unit of work opens it.
-
-_opening = threading.Lock()
-_sqlite_stores: WeakSet[Store] = WeakSet()
-
-
-def _before_fork() -> None:
-    _thread.fork = ExitStack()
-    if _thread.works:  # and so it does in the new process, which can open no Store
-        return
-    _thread.fork.enter_context(_opening)
-    for store in [*_sqlite_stores]:
-        _thread.fork.enter_context(store._lock)
-        if store._connection is not None:
-            # Its log is read anew later; writing it into the file now would hold up the fork.
-            store._connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
-        store._drop_connection()
-
-
-def _after_fork_in_parent() -> None:
-    _thread.fork.close()
-
-
-def _after_fork_in_child() -> None:
-    """Starts without runtimes, whose threads and locks are the parent's."""
-    global _opening
-    _opening = threading.Lock()
-    _sqlite_stores.clear()
+def _forget_runtimes() -> None:
+    """Their threads and locks are the parent's."""
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY = {}
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY_LOCK = threading.RLock()
 
 
-forks.register(
-    before=_before_fork,
-    after_in_parent=_after_fork_in_parent,
-    after_in_child=_after_fork_in_child,
-)
+forks.in_child(_forget_runtimes)

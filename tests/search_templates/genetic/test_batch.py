@@ -105,8 +105,7 @@ def test_a_batch_survives_its_candidates(tmp_path):
     assert reasons(results) == [failed.get(number) for number in range(12)]
     assert multiprocessing.active_children() == [] and context._worker_processes == []
     assert _attempt_markers._open_markers == markers
-    locks = {str(tmp_path / name) for name in ("worker.lock", "searches.lock")}
-    assert open_files() - before == locks  # those of the tracker
+    assert open_files() - before == {str(tmp_path / "searches.lock")}  # that of the tracker
 
     for _ in range(2):
         found = {

@@ -93,8 +93,7 @@ def test_the_record_is_true_whatever_happens_to_the_workers(tmp_path, monkeypatc
     assert len(set(attempts)) == len(ids)
     assert multiprocessing.active_children() == [] and context._worker_processes == []
     context._tracker.close()
-    locks = {str(tmp_path / name) for name in ("worker.lock", "searches.lock")}
-    assert open_files() - before == locks  # those of the tracker
+    assert open_files() - before == {str(tmp_path / "searches.lock")}  # that of the tracker
 
 
 def searched_graphs(directory, monkeypatch, workers):
