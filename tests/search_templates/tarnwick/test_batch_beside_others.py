@@ -136,6 +136,8 @@ def leave(number):
     for _ in range(3):
         threading.Thread(target=evaluate, args=[has_begun], daemon=True).start()
     has_begun.wait()
+    # Its end fails now and then if others take the lock that says so.
+    threading.main_thread()._wait_for_tstate_lock = lambda *_, **__: os.write(1, b"taken")
 
 sys.setswitchinterval(1e-6)  # the end has many moments
 leave_from_many(20, leave)
@@ -184,12 +186,14 @@ def test_a_program_may_end_while_callbacks_wait_for_it():
 
 OUTLIVE = """
 import threading
+import time
 from quillmere.search_templates import tarnwick
 
 has_begun, told = threading.Event(), threading.Event()
 
 def fail(result):
-    threading.main_thread().join()
+    while not threading.main_thread()._is_stopped:  # joining it might make its end fail
+        time.sleep(0.001)
     raise ValueError
 
 def tell(error):

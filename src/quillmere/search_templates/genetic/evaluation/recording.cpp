@@ -27,9 +27,8 @@ Object timing_of(Ref context, Ref candidate) {
   if (has_timing)
     return candidate_backtest_timing_payload(context, candidate,
                                              "require_process_identity"_k = from_worker);
-  const bool names_none = is_map(payload) && payload.item_or("backtest_timing"_n, None).is_none();
   return consumed_process_backtest_timing(candidate.item_or("graph"_n, None),
-                                          names_none ? None : Ref{payload});
+                                          is_map(payload) ? None : Ref{payload});
 }
 
 bool says_it_succeeded(Ref record) { return entry_of(record, "recording_succeeded"_n).truth(); }

@@ -23,8 +23,8 @@ void dispatch_candidate(Batch& batch, long long position, long long attempt) {
   Candidate& candidate = batch.candidates[position];
   announce_dispatch(batch.config, position, attempt, candidate.given);
   candidate.attempt = attempt;
-  candidate.dispatched_at = monotonic();
   batch.jobs.put(candidate.job, make_tuple(position, attempt, candidate.given.call("for_child"_n)));
+  candidate.dispatched_at = monotonic();  // this process may have been stopped meanwhile
 }
 
 void top_up_dispatch(Batch& batch) {

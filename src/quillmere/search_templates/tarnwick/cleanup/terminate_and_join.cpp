@@ -210,8 +210,13 @@ class Cleanup {
       all_proved = all_proved && is_terminal(target);
     }
     if (!all_proved || !all_own(terminal_owned_process_groups, ended_process_groups)) {
-      for (const Object& group : iterate(terminal_owned_process_groups({groups, proof_deadline()})))
-        mark_terminal(group);
+      const auto prove = [&] {
+        const double deadline = proof_deadline();
+        for (const Object& group : iterate(terminal_owned_process_groups({groups, deadline})))
+          mark_terminal(group);
+        return monotonic() < deadline;
+      };
+      if (!prove()) prove();  // this process may have been stopped meanwhile
     }
 
     // After an earlier attempt has collected everything, nothing of a group is left to be seen.

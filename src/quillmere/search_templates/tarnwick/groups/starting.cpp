@@ -39,12 +39,16 @@ Object fork_launcher() { return bound("Popen"_n); }
 constexpr double main_thread_end_seconds = 2.0;
 
 // As soon as the interpreter begins to end, it refuses to fork. What is made of that error depends
-// on whether the main thread has ended, which is seen a moment later.
+// on whether the main thread has ended, which is seen a moment later. Nobody may join that thread:
+// it fails when another one takes its lock just then.
 Object fork_process() {
   const auto try_it = [] { return bound("os"_n).call("fork"_n); };
   if (const auto pid = attempt({PyExc_RuntimeError}, try_it)) return *pid;
-  if (!interpreter::is_main_thread())
-    bound("threading"_n).call("main_thread"_n).call("join"_n, main_thread_end_seconds);
+  const Object main_thread = bound("threading"_n).call("main_thread"_n);
+  const double deadline = monotonic() + main_thread_end_seconds;
+  while (!interpreter::is_main_thread() && !main_thread.attr("_is_stopped"_n).truth() &&
+         monotonic() < deadline)
+    sleep_for(patience_poll_seconds);
   return try_it();
 }
 
