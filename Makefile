@@ -28,7 +28,7 @@ deliver: build/installed
 
 build/installed: .venv/ready $(sources)
 	@echo "Building the package: a minute or two the first time, later only what has changed."
-	@$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
+	@flock Makefile $(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
 	@touch $@
 
