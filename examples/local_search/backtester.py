@@ -87,8 +87,10 @@ class Backtester:
         self._neutral = neutral
 
     def run_backtest(self, graph: dict) -> Stats:
-        positions = self._positions(graph)[:-1]
-        returns = self.market.returns[1:]
+        positions = self._positions(graph)[:-2]
+        returns = self.market.returns[
+            2:
+        ]  # a minute to trade in: the last price may be one that nobody gets
         profit = (positions * returns).sum(axis=1)
         seen = int(len(profit) * SEEN_SHARE)
         positions = positions[:seen]

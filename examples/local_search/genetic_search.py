@@ -10,11 +10,14 @@ each asset, and say which of them a signal may read:
     from local_search.market import Market
 
     market = Market(returns, {"return": returns, "volume": volume}, name="my market")
-    backtester = Backtester(market, thresholds={"sharpe_min": 5.0, "turnover_max": 0.3})
+    luck = (360 * 390 / len(returns)) ** 0.5  # how far ratios stray without any skill
+    backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-The Sharpe ratio is that of a year before trading costs, the turnover that of a minute. By luck alone,
-ratios over D days stray by sqrt(360 / D): ask for more than four times that, or noise passes.
+The Sharpe ratio is that of a year before trading costs, the turnover that of a minute. Ask for more
+than four times what luck brings, or noise passes. Leave out assets that trade in fewer than half of the
+minutes, or move less than a tick in most: what is found there are prices that nobody gets. When you
+correct the data, begin a new folder.
 
 Its workers are copies of your program. A library with threads of its own hangs in them if the program
 has used it before: let another program prepare the data.
@@ -101,6 +104,9 @@ def run(
     except (OSError, sqlite3.Error) as error:
         return f"No record can be kept in {data_dir}: {error}"
 
+    # What other gates have judged and these would pass comes first.
+    if promising := context.promising_graphs():
+        settings.setdefault("initial_candidates", promising)
     template = genetic.with_config(**settings)
     if seed is not None:
         template._store_rng_state(random.Random(seed))

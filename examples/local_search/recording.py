@@ -21,6 +21,7 @@ The random template does with the first line. Where `_quillmere_runtime_search` 
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
+import json
 import os
 import sqlite3
 import threading
@@ -128,7 +129,8 @@ class RecordingContext(SearchContext):
 
         It is the same set each time, to which the new ones are added.
         """
-        with self._tracker.transaction() as connection:
+        # Others write meanwhile: it takes ten seconds for each million.
+        with self._tracker.transaction("BEGIN") as connection:
             rows = connection.execute(
                 "SELECT evaluations.rowid, expression_identity"
                 " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
@@ -146,6 +148,23 @@ class RecordingContext(SearchContext):
             for self._last_known_row, identity in rows:
                 self._evaluated_graphs.add(identity)
         return self._evaluated_graphs
+
+    def promising_graphs(self) -> list[dict]:
+        """What other gates have refused on this market and these would not, the best first."""
+        with self._tracker.transaction("BEGIN") as connection:
+            rows = connection.execute(
+                "SELECT evaluations.graph_json, expression_identity, generated_stats_json"
+                " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
+                " WHERE named_universe = ? AND market_id = ? AND sharpe IS NOT NULL"
+                " GROUP BY expression_identity ORDER BY sharpe DESC",
+                (self._named_universe, str(self._market_id)),
+            ).fetchall()
+        return [
+            json.loads(graph)
+            for graph, identity, stats in rows
+            if identity not in self._evaluated_graphs
+            and not broken_gates(SimpleNamespace(**json.loads(stats)), self._thresholds)
+        ]
 
     def _evaluate_for_template(self, graph: dict) -> dict:
         self._last_evaluation_record = None
