@@ -16,6 +16,7 @@ from typing import Any
 from urllib.parse import urlsplit
 
 REQUEST_SECONDS = 30
+CONNECT_SECONDS = 5  # for each of the service's addresses
 LONGEST_ANSWER = 2**24  # bytes
 NO_ANSWER = (OSError, HTTPException, ValueError, RecursionError)  # the last: nested without end
 NO_SENSE = (*NO_ANSWER, TypeError, AttributeError, LookupError)  # nor is one that means nothing
@@ -73,8 +74,9 @@ class Connection:
         self.status = None
         address = urlsplit(self.address)
         kind = HTTPSConnection if address.scheme == "https" else HTTPConnection
-        with closing(kind(address.netloc, timeout=REQUEST_SECONDS)) as connection:
+        with closing(kind(address.netloc, timeout=CONNECT_SECONDS)) as connection:
             connection.connect()
+            connection.sock.settimeout(REQUEST_SECONDS)
             # The time-out begins anew with each byte that comes.
             end = Timer(REQUEST_SECONDS, _hang_up, [connection.sock])
             end.start()

@@ -49,6 +49,8 @@ def submit_signals(data_dir: Path, service: Connection) -> int:
     with tracker.transaction() as record:
         record.execute(QUESTIONS)
         due = record.execute(DUE, [time.time()]).fetchall()
+    if due:
+        tracker.flush()  # or a power failure could make us forget what the service has
     for eval_id, payload_json, tries in due:
         if service.is_resting("submit"):
             break

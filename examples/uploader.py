@@ -23,6 +23,7 @@ from quillmere.persistence import belvassor
 LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
+PART = "wallet_address", "instance_id", "sequence_start", "sequence_end"  # of a lane
 PATIENCE = 5  # polls until the service should know what it has taken
 NO_SENSE = (*connection.NO_SENSE, belvassor.RejectionTrustManifestError)
 
@@ -53,6 +54,7 @@ class Uploader:
         self.last_success = None
         self.next_report = self.next_keys = clock()
         self.answer = None  # the last one about a part of a lane
+        self.taken = None  # the lane and the number for which it named another event than ours
         self.is_in_doubt = True  # something may have been set aside, also by the one before
         self.trust = belvassor.ReceiptTrustStore(repository=store)
 
@@ -93,6 +95,7 @@ class Uploader:
     def run_cycle(self):
         """All that is due has its turn, once, if the lease is held."""
         self.require_lease()
+        self.taken = None
         if self.clock() >= self.next_keys and not self.connection.is_resting("manifests"):
             self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
             self.update_trust()
@@ -101,8 +104,10 @@ class Uploader:
             self.upload_all(wallet)
         now = self.time()  # what is put off comes later, however long the answers take
         for wallet in wallets:
-            while not self.connection.is_resting("status") and (
-                batch := self.next_status_attempt(wallet, now)
+            while (
+                not self.connection.is_resting("status")
+                and self.time() >= now  # or the clock was set back, and all stays due
+                and (batch := self.next_status_attempt(wallet, now))
             ):
                 self.follow_up(batch)
         if self.clock() >= self.next_report:
@@ -190,14 +195,18 @@ class Uploader:
 
     def upload_all(self, wallet):
         now = self.time()  # what is put off comes with the next call
-        while not self.connection.is_resting("upload") and (batch := self.claim(wallet, now)):
+        while not (self.taken or any(map(self.connection.is_resting, ("status", "upload")))) and (
+            batch := self.claim(wallet, now)
+        ):
             self.upload(batch)
 
     def upload(self, batch):
         body = gzip.compress(encode(batch.events), 1)
         self.mark_sending(batch, len(body))
         try:
-            words = list(self.request("upload", body))
+            # From a copy it would take those whose numbers the original has not reached.
+            self.ask({name: getattr(batch, name) for name in PART} | {"cursor": None})
+            words = None if self.is_copy(batch) else list(self.request("upload", body))
             self.finish_upload(batch, words)
         except NO_SENSE as error:
             self.connection.complain("upload", error)
@@ -286,18 +295,24 @@ class Uploader:
 
     def refuse(self, batch, reason):
         """Says which answer cannot be accepted: it may be asked for again without end."""
-        error = belvassor.DeliveryStatusResolutionError(str(reason))
+        if not self.is_copy(batch):
+            self.connection.complain("status", belvassor.DeliveryStatusResolutionError(str(reason)))
+
+    def is_copy(self, batch):
+        """Whether the service has just named another event under a number of the batch."""
         with suppress(*NO_SENSE):  # the answer may hold anything
             held = {item["instance_sequence"]: item["event_id"] for item in self.answer["items"]}
             for event in batch.events:
                 number = event.instance_sequence
                 if held.get(number, event.event_id) != event.event_id:
+                    self.taken = batch.wallet_address, batch.instance_id, number
                     error = belvassor.ContributorEventIntegrityConflict(
                         f"the service has another event {number} of instance {batch.instance_id}:"
-                        " was this data directory used twice?"
+                        " this data directory was used twice"
                     )
-                    break
-        self.connection.complain("status", error)
+                    self.connection.complain("status", error)
+                    return True
+        return False
 
     def resolver(self, wallet, instance):
         lane = {"wallet_address": wallet, "instance_id": instance}

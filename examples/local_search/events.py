@@ -9,6 +9,7 @@ import json
 import secrets
 import sqlite3
 from contextlib import AbstractContextManager, closing
+from dataclasses import asdict
 from importlib import metadata
 from pathlib import Path
 from types import SimpleNamespace
@@ -72,12 +73,19 @@ ORDER BY evaluations.rowid LIMIT ?
 
 
 def agree(data_dir: Path) -> ContributorEventConsentGate:
-    """Writes down what the contributor agrees to, unless that is done."""
+    """Writes down what the contributor agrees to, unless that was ever done."""
     with alone(data_dir):
-        if not (data_dir / CONSENT_FILE).exists():
+        former = former_consents(data_dir)
+        if not former and not (data_dir / CONSENT_FILE).exists():
             _write(data_dir / CONSENT_FILE, CONSENT)
-        _owner(data_dir)  # a mistyped one is to be found before anything is sent
-        return _consent(data_dir)
+        owner_of(data_dir)  # a mistyped one is to be found before anything is sent
+        gate = _consent(data_dir)
+        for consent in former - {gate and gate.consent}:
+            raise RuntimeError(
+                f"{data_dir / CONSENT_FILE} has to say what it said before:"
+                f" {json.dumps(asdict(consent))}"
+            )
+        return gate
 
 
 def capture_evaluations(data_dir: Path) -> int:
@@ -94,10 +102,10 @@ def capture_evaluations(data_dir: Path) -> int:
         if not (rows := _uncaptured(tracker)):
             return 0
         gate = _consent(data_dir)
-        owner = _owner(data_dir)
+        owner = owner_of(data_dir)
+        if former_consents(data_dir) - {gate and gate.consent}:
+            return 0
         with closing(Store(data_dir)) as store:
-            if former_consents(store) - {gate and gate.consent}:
-                return 0
             for _ in range(BATCHES):
                 _capture(store, gate, owner, rows)
                 last = [rows[-1]["record_row"]]
@@ -135,8 +143,10 @@ def _consent(data_dir: Path) -> ContributorEventConsentGate | None:
     return gate
 
 
-def _owner(data_dir: Path) -> dict:
-    """Who the contributor is. What they have not entered is made up, once."""
+def owner_of(data_dir: Path, lost_instance: str | None = None) -> dict:
+    """Who the contributor is. What they have not entered is made up, once, and an instance that has
+    been lost to a copy of the directory anew.
+    """
     file = data_dir / "identity.json"
     try:
         entered = json.loads(file.read_text()) if file.exists() else {}
@@ -144,6 +154,8 @@ def _owner(data_dir: Path) -> dict:
             raise ValueError("it has no wallet_address")
         made_up = {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex}
         owner = made_up | entered
+        if owner["instance"] == lost_instance:
+            owner["instance"] = made_up["instance"]
         wallet = ambrecott._normalized_wallet(owner["wallet_address"])
         ambrecott._bounded_utf8(owner["instance"], "instance")
     except (ValueError, TypeError) as error:
@@ -158,17 +170,18 @@ def _uncaptured(tracker: SearchTracker) -> list[dict]:
         return [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
 
 
-def former_consents(store: Store) -> set[ContributorEventConsent]:
+def former_consents(data_dir: Path) -> set[ContributorEventConsent]:
     """By which events were made, or begun to be made, from the store's rows."""
-    return store._run_contributor_read(
-        lambda cursor, dialect: {
-            ContributorEventConsent(*former)
-            for former in cursor.execute(
-                "SELECT consent_version, consent_effective_at_utc"
-                " FROM contributor_backfill_checkpoints"
-            )
-        }
-    )
+    with closing(Store(data_dir)) as store:
+        return store._run_contributor_read(
+            lambda cursor, dialect: {
+                ContributorEventConsent(*former)
+                for former in cursor.execute(
+                    "SELECT consent_version, consent_effective_at_utc"
+                    " FROM contributor_backfill_checkpoints"
+                )
+            }
+        )
 
 
 def _capture(

@@ -25,7 +25,6 @@ from local_service.report import Report
 from processes import programs
 from search_record import rows
 
-from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
 from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
@@ -178,36 +177,26 @@ def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, ca
     assert all(f"with status {status}: " in line for line in named)
 
 
-def test_a_data_directory_that_was_copied(tmp_path, service, caplog):
-    first, second, third = (tmp_path / name for name in "abc")
-    shown = []
+def test_a_data_directory_that_was_copied(tmp_path, service):
+    """What each evaluates from then on is delivered once."""
+    original, copy = tmp_path / "original", tmp_path / "copy"
 
-    def bring(data_dir):
-        stop = threading.Event()
+    def bring(data_dir, *features):
+        for feature in features:
+            evaluate(data_dir, feature)
+        assert deliver(data_dir, service.address, threading.Event(), lambda text: None)
 
-        def show(text):
-            shown.append(text)
-            if caplog.records or len(shown) > 500:
-                stop.set()
-
-        return deliver(data_dir, service.address, stop, show)
-
-    evaluate(first, "volume")
-    assert bring(first)
-    shutil.copytree(first, second)
-    shutil.copytree(first, third)
-    identity = json.loads((third / "identity.json").read_text())
-    del identity["instance"]
-    (third / "identity.json").write_text(json.dumps(identity))
-    for data_dir, feature in ((first, "money"), (second, "return"), (third, "high")):
-        evaluate(data_dir, feature)
-    assert bring(first)
-    assert bring(third)
-    assert not bring(second)
-    assert "another event 2 of instance" in caplog.text
+    bring(original, "volume")
+    shutil.copytree(original, copy)
+    bring(original, "money")
+    bring(copy, "return", "high", "low")
+    bring(original, "close")
+    bring(copy, "open")
+    sequences = [sequence for _, _, sequence in service.held]
+    assert sorted(sequences) == [1, 1, 2, 2, 3, 3, 4]
 
 
-def test_a_backup_from_before_the_first_delivery(tmp_path, service, caplog):
+def test_a_backup_from_before_the_first_delivery(tmp_path, service):
     """The lost original has numbered another event first."""
     original, backup = tmp_path / "original", tmp_path / "backup"
     evaluate(original, "volume")
@@ -216,15 +205,9 @@ def test_a_backup_from_before_the_first_delivery(tmp_path, service, caplog):
     agree(original)
     evaluate(original, "money")
     capture_evaluations(original)
-    (backup / "identity.json").write_text(
-        json.dumps({"wallet_address": resolve_identity_for_data_dir(backup)["wallet_address"]})
-    )
     evaluate(backup, "return")
-    stop = threading.Event()
     for data_dir in original, backup:
-        assert deliver(
-            data_dir, service.address, stop, lambda text: caplog.records and stop.set()
-        ), caplog.text
+        assert deliver(data_dir, service.address, threading.Event(), lambda text: None)
     sequences = [sequence for _, _, sequence in service.held]
     assert sorted(sequences) == [1, 1, 2, 2]
 
@@ -277,7 +260,7 @@ def test_no_answer_steers_the_terminal(tmp_path, capsys):
 
 @pytest.mark.parametrize(
     "name",
-    "worker.lock searches.lock capture.lock delivery.lock consent.new identity.new".split(),
+    "searches.lock capture.lock delivery.lock consent.new identity.new".split(),
 )
 def test_links_in_a_data_directory_lead_nowhere(tmp_path, service, name):
     """It may come from somebody else."""

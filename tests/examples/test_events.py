@@ -102,12 +102,15 @@ def test_each_evaluation_becomes_one_event(tmp_path):
         capture_evaluations(tmp_path)
         assert len(sources()) == 1
 
-        # Taken back, and given again.
+        # Taken back, and given again, which nobody does in the contributor's place.
+        consent = (tmp_path / CONSENT_FILE).read_text()
         (tmp_path / CONSENT_FILE).unlink()
         evaluate(context, "high")
+        with pytest.raises(RuntimeError, match=f"{CONSENT_FILE} has to say"):
+            agree(tmp_path)
         capture_evaluations(tmp_path)
         assert len(sources()) == 1
-        agree(tmp_path)
+        (tmp_path / CONSENT_FILE).write_text(consent)
         capture_evaluations(tmp_path)
         assert len(sources()) == 2
 
