@@ -97,12 +97,11 @@ class SearchTracker:
     """Keeps its connection for the next call, and serves one thread at a time."""
 
     def __init__(self, data_dir: str | Path, identity: Any = None) -> None:
+        forks.add_user(self)
         private_files.make_folder(data_dir)
         private_files.make_database(Path(data_dir) / TRACKER_FILE)
         self._data_dir = data_dir
         self._identity = identity
-        self._current: sqlite3.Connection | None = None  # of the transaction under way
-        forks.add_user(self)
 
     def close(self) -> None:
         """The next call opens what it needs."""
@@ -114,6 +113,7 @@ class SearchTracker:
     __del__ = close  # by itself, a connection stays open until the collector comes, also in forks
 
     def _connect(self) -> sqlite3.Connection:
+        forks.check()
         # By itself, `sqlite3` begins no transaction before an INSERT in a Turkish locale, whose small
         # letter for I is another one.
         connection = sqlite3.connect(
@@ -153,21 +153,17 @@ class SearchTracker:
         writing if it begins with "BEGIN".
         """
         with self._lock:
-            if self._current is not None:
-                yield self._current
+            connection = self._connection = self._connection or self._connect()
+            if connection.in_transaction:
+                yield connection
                 return
-            connection, self._connection = self._connection or self._connect(), None
             try:
                 with connection:
                     connection.execute(begin)
-                    self._current = connection
                     yield connection
             except BaseException:
-                connection.close()
+                self.close()
                 raise
-            finally:
-                self._current = None
-            self._connection = connection
 
     def create_simulation_attempt(
         self,

@@ -1,11 +1,11 @@
-"""No connection to a SQLite file is open, and no transaction under way, while a process forks.
+"""No connection to a SQLite file is open while a process forks.
 
 SQLite notes for each process which locks it holds on a file. A forked process would inherit the
 notes but not the locks: it could take the file for locked for ever, or write into a log that its
-parent deletes.
+parent deletes. So a fork waits for the units of work of other threads, and closes all connections.
 
-The interpreter reports and drops whatever a fork hook raises, and forks all the same. So an
-interrupt, such as Ctrl-C, waits until the hooks are through.
+It does not wait for ever: the other thread may wait for this one. What is forked in the middle of a
+unit of work runs, but opens no such file.
 """
 
 import os
@@ -13,122 +13,121 @@ import signal
 import sqlite3
 import threading
 import time
-from collections.abc import Callable
-from contextlib import ExitStack
 from typing import Any
-from weakref import WeakSet
+from weakref import ref
 
-_INTERRUPTS = (signal.SIGINT, signal.SIGTERM)
-_DELAY_SECONDS = 0.05  # in which the hooks of others end, too
+_LONGEST_WAIT_SECONDS = 5.0
+_DELAY_SECONDS = 0.05
 
-_handlers: dict[int, Any] = {}  # of the program, for which `_note` stands in meanwhile
-_noted: set[tuple[int, int]] = set()  # process and signal
-
-
-class _Thread(threading.local):
-    fork: ExitStack | None = None  # what this thread keeps others from while it forks
-
-
-_thread = _Thread()
-
-
-def _note(number: int, frame: object) -> None:
-    _noted.add((os.getpid(), number))
-
-
-def _hold_interrupts() -> None:
-    if threading.current_thread() is not threading.main_thread():
-        return  # no other thread is interrupted
-    for number in _INTERRUPTS:
-        handler = signal.getsignal(number)
-        if callable(handler) and handler is not _note:
-            _handlers[number] = handler
-            signal.signal(number, _note)
-
-
-def _come_later(number: int) -> None:
-    main = threading.main_thread().ident
-
-    def come() -> None:
-        while signal.getsignal(number) is _note:
-            time.sleep(0.001)
-        time.sleep(_DELAY_SECONDS)
-        signal.pthread_kill(main, number)
-
-    threading.Thread(target=come).start()
-
-
-def _let_interrupts_come() -> None:
-    if threading.current_thread() is not threading.main_thread():
-        return
-    while _noted:
-        process, number = _noted.pop()
-        if process == os.getpid():  # and not the parent of this one
-            _come_later(number)
-    for number, handler in _handlers.items():
-        if signal.getsignal(number) is _note:
-            try:
-                signal.signal(number, handler)
-            except BaseException:  # it came as soon as it could
-                _come_later(number)
-
-
+_users: list[ref[Any]] = []
 _adding = threading.Lock()
-_users: WeakSet[Any] = WeakSet()
-_in_child: list[Callable[[], None]] = []
+_is_cut_off = False  # forked while a connection was open
+
+
+class _Fork(threading.local):
+    """Of this thread, while its hooks run."""
+
+    locks: tuple[Any, ...] = ()  # that keep other threads from working
+    all_closed: bool | None = None
+
+
+_fork = _Fork()
 
 
 def add_user(user: Any) -> None:
-    """Of a SQLite file, with one connection. Whoever works with `_connection` holds `_lock` and takes
-    it out meanwhile; whoever finds none opens it.
+    """Of a SQLite file, with one connection. Whoever works with `_connection` holds `_lock`, and opens
+    it after `check` if there is none.
     """
     user._lock, user._connection = threading.RLock(), None
     with _adding:
-        _users.add(user)
+        _users.append(ref(user, _users.remove))
 
 
-def in_child(action: Callable[[], None]) -> None:
-    """Each forked process begins with it, maybe twice."""
-    _in_child.append(action)
+def check() -> None:
+    if _is_cut_off:
+        raise RuntimeError("forked in the middle of a transaction, this process cannot use a record")
+
+
+def _living_users() -> list[Any]:
+    return [user for known in [*_users] if (user := known()) is not None]
+
+
+def _take(lock: Any, deadline: float) -> bool:
+    is_taken = lock.acquire(timeout=max(0.0, deadline - time.monotonic()))
+    if is_taken:
+        _fork.locks += (lock,)
+    return is_taken
+
+
+def _close(user: Any) -> bool:
+    connection = user._connection
+    if connection:
+        if connection.in_transaction:  # of this very thread
+            return False
+        # Its log is read anew later; writing it into the file now would hold up the fork.
+        connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
+        connection.close()
+        user._connection = None
+    return True
 
 
 def _begin() -> None:
-    _hold_interrupts()
-    _thread.fork = ExitStack()
-    _thread.fork.enter_context(_adding)
-    for user in [*_users]:
-        _thread.fork.enter_context(user._lock)
-        connection, user._connection = user._connection, None
-        if connection is not None:
-            # Its log is read anew later; writing it into the file now would hold up the fork.
-            connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
-            connection.close()
-
-
-def _begin_if_interrupted() -> None:
-    if not _thread.fork:
-        _note(signal.SIGINT, None)  # which the first one could not hold back yet
-        _begin()
+    if _fork.all_closed is not None:
+        return
+    _put_interrupts_off()
+    deadline = time.monotonic() + _LONGEST_WAIT_SECONDS
+    closed = [_take(_adding, deadline)]
+    closed += [_take(user._lock, deadline) and _close(user) for user in _living_users()]
+    _fork.all_closed = all(closed)
 
 
 def _end_in_parent() -> None:
-    _thread.fork.close()
-    _thread.fork = None
+    for lock in _fork.locks:
+        lock.release()
+    _fork.locks, _fork.all_closed = (), None
     _let_interrupts_come()
 
 
 def _end_in_child() -> None:
-    global _adding
+    global _adding, _is_cut_off
+    _is_cut_off = _is_cut_off or not _fork.all_closed
     _adding = threading.Lock()
-    for user in [*_users]:
-        user._lock = threading.RLock()
-    for action in _in_child:
-        action()
-    _thread.fork = None
+    for user in _living_users():
+        user._lock, user._connection = threading.RLock(), None
+    _fork.locks, _fork.all_closed = (), None
     _let_interrupts_come()
 
 
-os.register_at_fork(before=_begin_if_interrupted, after_in_child=_end_in_child)
-# What is registered last begins first. A process that another thread than the main one has forked
-# can be interrupted at once.
+# The interpreter drops whatever a fork hook raises. So an interrupt, such as Ctrl-C, comes again when
+# the hooks of all parts have ended.
+
+_handlers: dict[int, Any] = {}  # of the program, for which `_come_later` stands in meanwhile
+
+
+def _come_later(number: int, frame: Any) -> None:
+    main = threading.main_thread().ident
+    threading.Timer(_DELAY_SECONDS, signal.pthread_kill, (main, number)).start()
+
+
+def _put_interrupts_off() -> None:
+    if threading.current_thread() is threading.main_thread():  # no other is interrupted
+        for number in signal.SIGALRM, signal.SIGTERM, signal.SIGINT:
+            if callable(handler := signal.getsignal(number)):
+                _handlers.setdefault(number, handler)
+                signal.signal(number, _come_later)
+
+
+def _let_interrupts_come() -> None:
+    if threading.current_thread() is threading.main_thread():
+        while _handlers:
+            number, handler = _handlers.popitem()
+            try:
+                signal.signal(number, handler)
+            except BaseException:  # it came at once
+                _come_later(number, None)
+
+
+# The first to be called is the last one here. It may be interrupted before it puts interrupts off:
+# then the other does the work.
+os.register_at_fork(before=_begin)
 os.register_at_fork(before=_begin, after_in_parent=_end_in_parent, after_in_child=_end_in_child)

@@ -200,6 +200,7 @@ class Store(_Store):
         super().__init__(data_dir, disk_policy, free_usable_bytes)
 
     def _connect(self) -> sqlite3.Connection:
+        forks.check()
         connection = sqlite3.connect(self._db_path, isolation_level=None, check_same_thread=False)
         connection.row_factory = sqlite3.Row
         connection.execute(f"PRAGMA page_size = {PAGE_BYTES}")  # of a new file
@@ -284,4 +285,4 @@ def _forget_runtimes() -> None:
     belvassor._CONTRIBUTOR_RUNTIME_REGISTRY_LOCK = threading.RLock()
 
 
-forks.in_child(_forget_runtimes)
+os.register_at_fork(after_in_child=_forget_runtimes)
