@@ -8,7 +8,7 @@ import os
 import re
 import stat
 from collections.abc import Iterator
-from contextlib import contextmanager
+from contextlib import contextmanager, suppress
 from pathlib import Path
 
 _KEPT = re.compile(r".+\.(lock|json|new|sqlite3(-journal|-wal|-shm)?)")
@@ -77,6 +77,7 @@ def write(file: Path, text: str) -> None:
     os.replace(draft, file)
     folder = os.open(file.parent, os.O_RDONLY | os.O_DIRECTORY)
     try:
-        os.fsync(folder)
+        with suppress(OSError):  # not every mount can flush one
+            os.fsync(folder)
     finally:
         os.close(folder)
