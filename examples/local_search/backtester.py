@@ -11,6 +11,9 @@ from quillmere.simulation import calderun
 from .market import MINUTES_PER_DAY, Market, as_bars, is_taken_by
 from .rotations import ROTATIONS, Rotation, relative
 
+# From the minute whose end a signal knows to the first that it earns. Between them lies one to trade
+# in: nobody gets the very prices that the signal was computed from.
+LAG = 2
 SEEN_SHARE = 0.7
 ROUNDING = 1e-12  # the share of a figure that a difference has to exceed, or it may be nothing else
 COLUMNS = ["profit"]
@@ -87,10 +90,8 @@ class Backtester:
         self._neutral = neutral
 
     def run_backtest(self, graph: dict) -> Stats:
-        positions = self._positions(graph)[:-2]
-        returns = self.market.returns[
-            2:
-        ]  # a minute to trade in: the last price may be one that nobody gets
+        positions = self._positions(graph)[:-LAG]
+        returns = self.market.returns[LAG:]
         profit = (positions * returns).sum(axis=1)
         seen = int(len(profit) * SEEN_SHARE)
         positions = positions[:seen]
@@ -113,9 +114,13 @@ class Backtester:
         return replace(stats, passed=not broken_gates(stats, self.thresholds))
 
     def validate_graph(self, node: dict) -> None:
-        """Raises ValueError for a graph with children that their function does not take."""
+        """Raises ValueError for a graph that cannot be run, or that nobody would draw."""
         if node["type"] == "feature":
+            if node["node"] not in self.market.features:
+                raise ValueError(f"the market has no {node['node']}")
             return
+        if not self.registry.has(node["node"]):
+            raise ValueError(f"there is no function {node['node']}")
         function = self.registry.get_entry(node["node"])
         parameters = function.param_schema.values()
         if len(node["children"]) != len(parameters):

@@ -43,7 +43,6 @@ from pathlib import Path
 
 from quillmere.__main__ import visible
 from quillmere.search_templates import genetic
-from quillmere.simulation import calderun
 
 from . import leftovers
 from .backtester import Backtester, Stats
@@ -102,16 +101,14 @@ def run(
         leftovers.settle(context)
         _leave_out_known_graphs(context)
     except (OSError, sqlite3.Error) as error:
-        return f"No record can be kept in {data_dir}: {error}"
+        return f"No record can be kept in {data_dir}: {error}. Another folder may do."
 
-    # What other gates have judged and these would pass comes first.
-    if promising := context.promising_graphs():
-        settings.setdefault("initial_candidates", promising)
     template = genetic.with_config(**settings)
     if seed is not None:
         template._store_rng_state(random.Random(seed))
     failure = None
     try:
+        leftovers.evaluate_refused(context, template.process_timeout_seconds)
         template(context)
     except KeyboardInterrupt:
         failure = "The search was interrupted."
@@ -128,23 +125,21 @@ def run(
     if progress.has_only_failures():
         return failure or "No graph could be evaluated."
     try:
-        print_record(context.file, context._product_run_id)
+        print_record(context.file, context._product_run_id, context.rows_before)
     except sqlite3.Error as error:
         failure = failure or f"The record cannot be read: {error}"
     return failure
 
 
 def _leave_out_known_graphs(context: RecordingContext) -> None:
-    """Its template neither draws nor breeds what need not be evaluated again."""
-    known = context.evaluated_graphs()
+    """Its template neither draws nor breeds what is on record."""
 
     def validate(graph: dict) -> None:
         context._backtester.validate_graph(graph)
-        if calderun.graph_identity(graph) in known:
+        if context.is_known(graph):
             raise ValueError("this graph was evaluated before")
 
     context._graph_validator = validate
-    context.known = known
     context.is_exhausted = False
 
 
@@ -153,12 +148,11 @@ _draw = genetic._halvaric_graphs
 
 def _draw_unknown(context: RecordingContext, *arguments, **options) -> Iterator[dict]:
     graphs = _draw(context, *arguments, **options)
-    if not hasattr(context, "known"):
+    if not hasattr(context, "is_exhausted"):
         yield from graphs
         return
-    context.evaluated_graphs()  # another search may run beside this one
     for graph in islice(graphs, 10_000):
-        if calderun.graph_identity(graph) not in context.known:
+        if not context.is_known(graph):
             yield graph
     context.is_exhausted = True  # or next to it
     context._stop_event.set()

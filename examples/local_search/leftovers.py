@@ -4,8 +4,11 @@ A signal that passed may not have reached the queue, and an attempt may still co
 """
 
 import json
+from contextlib import suppress
+from itertools import batched
 from types import SimpleNamespace
 
+from quillmere import private_files
 from quillmere.search_templates import genetic
 from quillmere.simulation import calderun
 
@@ -20,6 +23,7 @@ _NOT_QUEUED = """
 SELECT evaluation.*, market_id, era_number, generated_stats_json, per_column_inventory_json
 FROM evaluations AS evaluation JOIN simulation_attempts USING (attempt_id)
 WHERE passed AND evaluation.eval_id NOT IN (SELECT eval_id FROM submission_queue)
+ORDER BY evaluation.rowid
 """
 
 
@@ -43,6 +47,29 @@ def settle(context: RecordingContext) -> None:
             )
         for evaluation in left(_NOT_QUEUED):
             genetic._submit_candidate(context, _candidate(evaluation, context))
+
+
+def evaluate_refused(context: RecordingContext, timeout_seconds: float) -> None:
+    """Evaluates what other gates have refused and these would let pass. One search at a time does so, or
+    each signal would pass in several.
+    """
+    lock = private_files.locked(context.file.with_name("refused.lock"), wait=False)
+    with suppress(BlockingIOError), lock:
+        graphs = (graph for graph in context.refused_graphs() if _is_valid(graph, context))
+        for batch in batched(graphs, genetic.DEFAULT_BATCH_SIZE):
+            if context._stop_event.is_set():
+                break
+            results = genetic._evaluate_candidate_batch(context, [*batch], timeout_seconds)
+            genetic._submit_submittable_candidates(context, results)
+
+
+def _is_valid(graph: dict, context: RecordingContext) -> bool:
+    """Unless a function or a feature of it is gone."""
+    try:
+        context._backtester.validate_graph(graph)
+    except ValueError:
+        return False
+    return True
 
 
 def _candidate(evaluation, context: RecordingContext) -> dict:

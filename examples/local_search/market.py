@@ -50,8 +50,8 @@ def as_bars(name: str, values: np.ndarray, shape: tuple[int, int]) -> np.ndarray
 class Market:
     """Minute bars: every array has a row for each minute and a column for each asset.
 
-    What a signal reads of one minute earns the returns of the next, so a feature has to be known when
-    the minute of its row ends.
+    A feature has to be known when the minute of its row ends. What a signal makes of it is traded in the
+    next minute, and earns the returns of those after that.
 
     Signals that were evaluated on one are known on all that have its name and number. The service
     gets both with a signal.

@@ -22,6 +22,7 @@ what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
 import json
+import math
 import os
 import sqlite3
 import threading
@@ -53,6 +54,8 @@ CREATE TABLE IF NOT EXISTS evaluations (
     unseen_sharpe REAL,
     elapsed_seconds REAL
 );
+CREATE INDEX IF NOT EXISTS evaluations_by_graph ON evaluations (graph_json);
+CREATE INDEX IF NOT EXISTS evaluations_by_result ON evaluations (passed, sharpe);
 CREATE TABLE IF NOT EXISTS submission_queue (  -- whoever submits a signal leaves its row
     product_run_id TEXT NOT NULL,
     eval_id TEXT NOT NULL,
@@ -69,6 +72,19 @@ CREATE TABLE IF NOT EXISTS run_metrics (
 # Older records know one market only.
 NAMED_UNIVERSE = """
 ALTER TABLE evaluations ADD COLUMN named_universe TEXT NOT NULL DEFAULT 'made-up market'
+"""
+_OF_MARKET = """
+FROM evaluations JOIN simulation_attempts USING (attempt_id)
+WHERE named_universe = :name AND market_id = :number AND sharpe IS NOT NULL
+"""
+_KNOWN = f"SELECT 1 {_OF_MARKET} AND evaluations.graph_json = :graph LIMIT 1"
+# The last word on each graph: SQLite takes all columns from the row with the highest number.
+_REFUSED = f"""
+SELECT evaluations.graph_json, passed, generated_stats_json, MAX(evaluations.rowid) {_OF_MARKET}
+AND evaluations.graph_json IN (
+    SELECT graph_json FROM evaluations WHERE passed = 0 AND sharpe >= :sharpe_min
+)
+GROUP BY evaluations.graph_json ORDER BY sharpe DESC
 """
 _VERDICTS = ("stats_verdict", "correlation_verdict", "mi_verdict")
 
@@ -116,53 +132,29 @@ class RecordingContext(SearchContext):
         self._last_evaluation_record = None
         self._evidence = {}
         self._activated_attempt = None
-        self._evaluated_graphs = set()
-        self._last_known_row = 0
+        self._market = {"name": self._named_universe, "number": str(self._market_id)}
         with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
             with suppress(sqlite3.OperationalError):  # it has this column
                 connection.execute(NAMED_UNIVERSE)
+            newest = connection.execute("SELECT COALESCE(MAX(rowid), 0) FROM evaluations")
+            (self.rows_before,) = newest.fetchone()
 
-    def evaluated_graphs(self) -> set[str]:
-        """The identities of all that this market's searches need not evaluate again: what passed, and
-        what the same gates have judged.
-
-        It is the same set each time, to which the new ones are added.
-        """
-        # Others write meanwhile: it takes ten seconds for each million.
+    def is_known(self, graph: dict) -> bool:
+        """Whether this market's searches have evaluated it."""
         with self._tracker.transaction("BEGIN") as connection:
-            rows = connection.execute(
-                "SELECT evaluations.rowid, expression_identity"
-                " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
-                " WHERE evaluations.rowid > ? AND named_universe = ? AND market_id = ?"
-                " AND sharpe IS NOT NULL"
-                " AND (passed OR json_extract(threshold_gate_json, '$.threshold_set') = ?)"
-                " ORDER BY evaluations.rowid",
-                (
-                    self._last_known_row,
-                    self._named_universe,
-                    str(self._market_id),
-                    calderun.json_text(self._thresholds),
-                ),
-            )
-            for self._last_known_row, identity in rows:
-                self._evaluated_graphs.add(identity)
-        return self._evaluated_graphs
+            found = connection.execute(_KNOWN, self._market | {"graph": calderun.json_text(graph)})
+            return found.fetchone() is not None
 
-    def promising_graphs(self) -> list[dict]:
-        """What other gates have refused on this market and these would not, the best first."""
+    def refused_graphs(self) -> list[dict]:
+        """What other gates have refused and these would let pass, the highest ratio first."""
+        lowest = {"sharpe_min": self._thresholds.get("sharpe_min", -math.inf)}
         with self._tracker.transaction("BEGIN") as connection:
-            rows = connection.execute(
-                "SELECT evaluations.graph_json, expression_identity, generated_stats_json"
-                " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
-                " WHERE named_universe = ? AND market_id = ? AND sharpe IS NOT NULL"
-                " GROUP BY expression_identity ORDER BY sharpe DESC",
-                (self._named_universe, str(self._market_id)),
-            ).fetchall()
+            rows = connection.execute(_REFUSED, self._market | lowest).fetchall()
         return [
             json.loads(graph)
-            for graph, identity, stats in rows
-            if identity not in self._evaluated_graphs
+            for graph, passed, stats, _ in rows
+            if not passed
             and not broken_gates(SimpleNamespace(**json.loads(stats)), self._thresholds)
         ]
 

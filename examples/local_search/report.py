@@ -21,6 +21,7 @@ from quillmere.search_tracking import TRACKER_FILE
 from .backtester import Stats
 from .signals import Signal, best, formula
 
+TOO_GOOD = 100
 HANGING = """Perhaps they hang: a library with threads of its own does so in the workers if this \
 program has used it before the search."""
 
@@ -152,6 +153,11 @@ def print_best(signals: Collection[Signal]) -> None:
     print("  seen  unseen  signal")
     for signal in best(signals):
         print(f"{signal.sharpe:6.1f}  {signal.unseen_sharpe:6.1f}  {formula(signal.graph)}")
+    if any(signal.sharpe > TOO_GOOD for signal in signals):
+        print(
+            f"A ratio over {TOO_GOOD} is too good to be true: a feature knows the future, or prices"
+            " were given as returns."
+        )
 
 
 def print_found(data_dir: Path) -> int:
@@ -162,44 +168,53 @@ def print_found(data_dir: Path) -> int:
     try:
         with open_record(data_dir) as connection:
             found = connection.execute(
-                "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json"
+                "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json,"
+                " status, submissions.rejection_reason"
                 " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
+                " LEFT JOIN submissions ON submissions.submission_id = evaluations.eval_id"
                 " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
             ).fetchall()
     except sqlite3.Error as error:
         print(f"The record in {data_dir} cannot be read: {error}", file=sys.stderr)
         return 1
-    for eval_id, sharpe, market, number, graph in found:
-        print(f"{eval_id}  {visible(market)} {number}  {sharpe:6.1f}  {formula(json.loads(graph))}")
+    for eval_id, sharpe, market, number, graph, *answer in found:
+        signal = formula(json.loads(graph))
+        print(f"{eval_id}  {visible(market)} {number}  {sharpe:6.1f}  {outcome(*answer)}  {signal}")
     return 0
 
 
-def print_record(file: Path, run_id: str) -> None:
-    """What one run has left in the record."""
+def outcome(status: str | None, reason: str | None) -> str:
+    """What the service has said of a signal."""
+    if status == "signal_is_rejected":
+        return f"refused ({visible(reason or 'for no reason')})"
+    names = {None: "waiting", "signal_useful": "accepted", "signal_is_validating": "undecided"}
+    return names.get(status) or visible(status)
+
+
+def print_record(file: Path, run_id: str, rows_before: int) -> None:
+    """What one run has left in the record, which had so many rows before."""
     with closing(sqlite3.connect(file)) as connection:
         graphs = connection.execute(
-            "SELECT graph_json, sharpe, unseen_sharpe, passed FROM evaluations"
-            " WHERE product_run_id = ?",
-            [run_id],
+            "SELECT graph_json, sharpe, unseen_sharpe, passed,"
+            " eval_id IN (SELECT eval_id FROM submission_queue)"
+            " AND eval_id NOT IN (SELECT submission_id FROM submissions)"
+            " FROM evaluations WHERE rowid > ? AND product_run_id = ?",
+            [rows_before, run_id],
         ).fetchall()
-        (queued,) = connection.execute(
-            "SELECT COUNT(*) FROM submission_queue WHERE product_run_id = ?"
-            " AND eval_id NOT IN (SELECT submission_id FROM submissions)",
-            [run_id],
-        ).fetchone()
         (others,) = connection.execute(
             "SELECT COUNT(*) FROM evaluations WHERE passed AND product_run_id <> ?", [run_id]
         ).fetchone()
     passing = [
         Signal(json.loads(graph), sharpe, math.nan if unseen_sharpe is None else unseen_sharpe)
-        for graph, sharpe, unseen_sharpe, passed in graphs
+        for graph, sharpe, unseen_sharpe, passed, _ in graphs
         if passed
     ]
     if passing:
         print_best(passing)
     else:
         print("No signal has passed the gates.")
-    evaluated = sum(sharpe is not None for _, sharpe, _, _ in graphs)
+    evaluated = sum(sharpe is not None for _, sharpe, *_ in graphs)
+    queued = sum(waits for *_, waits in graphs)
     print(f"\n{evaluated} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
     if others:
         print(f"In other searches, {others} passed: local_search --found lists all.")

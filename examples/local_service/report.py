@@ -8,9 +8,9 @@ from datetime import UTC, datetime
 from pathlib import Path
 
 from checkpoint_chain import find_faults
+from local_search.report import outcome
 from local_search.signals import formula
 
-from quillmere.__main__ import visible
 from quillmere.persistence.store import STORE_FILE, Store
 from quillmere.search_tracking import TRACKER_FILE
 
@@ -38,12 +38,12 @@ class Report:
         """Returns whether the chain of checkpoints is sound."""
         with closing(sqlite3.connect(self._data_dir / TRACKER_FILE, timeout=30)) as record:
             answers = record.execute(ANSWERS, [self._start]).fetchall()
-        outcomes = Counter(_outcome(status, reason) for _, status, reason, *_ in answers)
+        outcomes = Counter(outcome(status, reason) for _, status, reason, *_ in answers)
         print(_sum("signals submitted", outcomes))
         for eval_id, status, reason, payment, graph in answers[:SHOWN]:
             earned = f"{payment:.2f} USDC" if payment else ""
             signal = formula(json.loads(graph))
-            print(f"  {eval_id}  {_outcome(status, reason)}  {earned:9}  {signal}")
+            print(f"  {eval_id}  {outcome(status, reason)}  {earned:9}  {signal}")
         if len(answers) > SHOWN:
             print(f"  and {len(answers) - SHOWN:,} more")
         print(_sum("events delivered", self._count_events() - self._events))
@@ -67,13 +67,6 @@ class Report:
         )
         outcomes["accepted"] = (confirmed or 0) - len(receipts)
         return outcomes
-
-
-def _outcome(status: str, reason: str | None) -> str:
-    if status == "signal_is_rejected":
-        return f"refused ({visible(reason or 'for no reason')})"
-    names = {"signal_useful": "accepted", "signal_is_validating": "undecided"}
-    return names.get(status) or visible(status)
 
 
 def _sum(what: str, outcomes: Counter) -> str:

@@ -106,7 +106,7 @@ def test_a_second_search_of_own_data_repeats_nothing(tmp_path):
     assert [json.loads(report)["seed"] for (report,) in reports] == [5, 5]
 
     elsewhere = Backtester(replace(market, name="another"), thresholds={"turnover_max": 0.3})
-    assert RecordingContext(elsewhere, tmp_path).evaluated_graphs() == set()
+    assert not RecordingContext(elsewhere, tmp_path).is_known(json.loads(graphs[0]))
 
 
 @pytest.mark.parametrize("in_another_process", [False, True])
@@ -136,15 +136,17 @@ def test_a_signal_that_found_no_room_need_not_wait_for_the_end_of_the_program(
     assert [(eval_id,) for eval_id, _ in rows(tmp_path, QUEUE)] == passed != []
 
 
-def test_other_gates_judge_anew_what_has_not_passed(tmp_path):
+def test_lower_gates_first_judge_anew_what_they_would_let_pass(tmp_path):
     searches = []
-    for sharpe_min in (1000.0, -1000.0, -2000.0):
+    for sharpe_min, graphs in ((1000.0, 20), (2000.0, 20), (-1000.0, 150), (-2000.0, 20)):
         backtester = Backtester(MARKET, thresholds={"sharpe_min": sharpe_min})
         before = len(rows(tmp_path, EVALUATED)) if searches else 0
-        assert genetic_search.run(backtester, tmp_path, graphs=10, workers=2, seed=5) is None
+        assert genetic_search.run(backtester, tmp_path, graphs=graphs, workers=2, seed=5) is None
         searches.append({*rows(tmp_path, EVALUATED)[before:]})
-    rejected, passed, later = searches
-    assert rejected <= passed
+    refused, refused_again, passed, later = searches
+    assert not refused & refused_again
+    assert len(refused | refused_again) > genetic.DEFAULT_BATCH_SIZE  # more than begin a search
+    assert refused | refused_again <= passed
     assert not passed & later
 
 

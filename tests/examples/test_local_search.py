@@ -2,11 +2,13 @@
 
 import os
 import random
+import re
 import resource
 import signal
 import subprocess
 import sys
 from itertools import islice
+from textwrap import dedent
 
 import numpy as np
 import pytest
@@ -72,7 +74,7 @@ def test_the_backtester_refuses_graphs_that_cannot_be_meant(replaced):
     volume = {"type": "feature", "node": "volume", "children": []}
     window = {"type": "int", "node": 30}
     graph = {"type": "rotation", "node": "mean", "children": [volume, window]}
-    backtester = Backtester(None)
+    backtester = Backtester(MARKET)
     backtester.validate_graph(graph)
     with pytest.raises(ValueError, match="take"):
         backtester.validate_graph({**graph, "children": [{**graph, **replaced}, window]})
@@ -158,6 +160,22 @@ def test_a_setting_that_no_search_would_draw_is_refused():
         @rotation("own")
         def turn(x, mode="up"):
             return x
+
+
+@pytest.mark.parametrize(("minutes", "spread"), [(120, 0.0), (1560, 0.001)])
+def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes, spread):
+    """Fair prices move at random; what is known of them are trades, each at the bid or the ask."""
+    rng = np.random.default_rng(SEED)
+    fair = np.cumprod(1.0 + rng.normal(0.0, 0.0005, (minutes + 1, 40)), axis=0)
+    prices = fair * rng.choice([1.0 - spread, 1.0 + spread], fair.shape)
+    market = {"returns": prices[1:] / prices[:-1] - 1.0, "volume": rng.random((minutes, 40))}
+    lines = re.search(r"(^    .*\n|^\n(?=    ))+", genetic_search.__doc__, re.MULTILINE)[0]
+    monkeypatch.chdir(tmp_path)
+    with pytest.raises(SystemExit) as end:
+        exec(dedent(lines).replace("workers=4", f"workers=4, seed={SEED}"), market)
+    assert end.value.code is None
+    ends = rows(tmp_path / "my_search", "SELECT COUNT(*) >= 300, SUM(passed) FROM evaluations")
+    assert ends == [(1, 0)]
 
 
 def test_gaps_in_a_market_are_refused():
@@ -312,6 +330,7 @@ def test_a_record_that_cannot_be_kept_ends_the_search(tmp_path):
     shown, error = run.communicate(timeout=30)
     assert (run.returncode, shown) == (1, "")
     assert error.startswith(f"No record can be kept in {tmp_path / 'file'}: ")
+    assert "Another folder may do." in error
 
     def limit_files():
         resource.setrlimit(resource.RLIMIT_FSIZE, (2_000_000, 2_000_000))

@@ -1,6 +1,8 @@
 """The context that a template records its search through."""
 
 import math
+import sqlite3
+from contextlib import closing
 from dataclasses import replace
 
 import numpy as np
@@ -57,7 +59,7 @@ def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, 
     assert (attempt["failure_category"], attempt["failure_reason"]) == (category, reason)
     assert result.get("_submission_enqueued", False) == (disposition == "accepted")
     # What could not be evaluated is tried again by a later search.
-    assert bool(context.evaluated_graphs()) == (disposition != "backtest_failed")
+    assert context.is_known(result["graph"]) == (disposition != "backtest_failed")
 
 
 def test_a_large_market_is_no_memory_of_a_worker(tmp_path, monkeypatch):
@@ -67,6 +69,14 @@ def test_a_large_market_is_no_memory_of_a_worker(tmp_path, monkeypatch):
     context = RecordingContext(Backtester(market, thresholds=THRESHOLDS), tmp_path)
     (result,) = genetic._evaluate_candidate_batch(context, [graph("negate", graph("volume"))])
     assert result["passes"]
+
+
+def test_a_search_asks_what_is_known_while_another_one_writes(tmp_path):
+    context = RecordingContext(Backtester(MARKET, thresholds=THRESHOLDS), tmp_path)
+    with closing(sqlite3.connect(context.file)) as other:
+        other.execute("BEGIN IMMEDIATE")
+        assert not context.is_known(graph("volume"))
+        assert context.refused_graphs() == []
 
 
 def test_an_attempt_ends_only_together_with_its_evaluation(tmp_path, monkeypatch):

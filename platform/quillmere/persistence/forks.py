@@ -45,7 +45,9 @@ def add_user(user: Any) -> None:
 
 def check() -> None:
     if _is_cut_off:
-        raise RuntimeError("forked in the middle of a transaction, this process cannot use a record")
+        raise RuntimeError(
+            "forked in the middle of a transaction, this process cannot use a record"
+        )
 
 
 def _living_users() -> list[Any]:
