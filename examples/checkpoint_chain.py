@@ -6,6 +6,7 @@ Run with its path; it prints what does not fit together, and then fails.
 import json
 import sqlite3
 import sys
+from collections import defaultdict
 from hashlib import sha256
 
 
@@ -43,7 +44,7 @@ def check_checkpoint(row, previous):
     yield sequences == [*range(row["sequence_start"], row["sequence_end"] + 1)], "its events"
 
 
-def check_lane(connection, watermark):
+def check_lane(connection, watermark, checkpoints):
     """Its first event to its watermark: each is accepted or rejected, once."""
     lane = watermark["wallet_address"], watermark["instance_id"]
     of_lane = "WHERE wallet_address = ? AND instance_id = ?"
@@ -52,9 +53,10 @@ def check_lane(connection, watermark):
         yield from check_proof(proof)
         sequences.append(proof["instance_sequence"])
     previous = None
-    for checkpoint in connection.execute(
-        f"SELECT * FROM contributor_accepted_checkpoints {of_lane} ORDER BY sequence_start", lane
-    ):
+    for row in checkpoints:
+        checkpoint = connection.execute(
+            "SELECT * FROM contributor_accepted_checkpoints WHERE rowid = ?", [row]
+        ).fetchone()
         yield from check_checkpoint(checkpoint, previous)
         previous = checkpoint["checkpoint_sha256"]
         sequences += range(checkpoint["sequence_start"], checkpoint["sequence_end"] + 1)
@@ -66,10 +68,17 @@ def find_faults(path):
     connection = sqlite3.connect(path)
     connection.row_factory = sqlite3.Row
     connection.execute("BEGIN")  # a delivery may go on meanwhile
+    checkpoints = defaultdict(list)  # of each lane: no index leads to them
+    for *lane, row in connection.execute(
+        "SELECT wallet_address, instance_id, rowid FROM contributor_accepted_checkpoints"
+        " ORDER BY sequence_start"
+    ):
+        checkpoints[*lane].append(row)
     faults = []
     for watermark in connection.execute("SELECT * FROM contributor_compaction_watermarks"):
+        lane = checkpoints[watermark["wallet_address"], watermark["instance_id"]]
         try:
-            for sound, what in check_lane(connection, watermark):
+            for sound, what in check_lane(connection, watermark, lane):
                 if not sound:
                     faults.append(f"lane {watermark['instance_id']}: {what}")
         except (ValueError, KeyError, TypeError) as error:

@@ -23,7 +23,6 @@ from quillmere.persistence import belvassor
 LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
-PART = "wallet_address", "instance_id", "sequence_start", "sequence_end"  # of a lane
 PATIENCE = 5  # polls until the service should know what it has taken
 NO_SENSE = (*connection.NO_SENSE, belvassor.RejectionTrustManifestError)
 
@@ -54,7 +53,7 @@ class Uploader:
         self.last_success = None
         self.next_report = self.next_keys = clock()
         self.answer = None  # the last one about a part of a lane
-        self.taken = None  # the lane and the number for which it named another event than ours
+        self.taken = set()  # instances of which the service has other events than ours
         self.is_in_doubt = True  # something may have been set aside, also by the one before
         self.trust = belvassor.ReceiptTrustStore(repository=store)
 
@@ -95,7 +94,6 @@ class Uploader:
     def run_cycle(self):
         """All that is due has its turn, once, if the lease is held."""
         self.require_lease()
-        self.taken = None
         if self.clock() >= self.next_keys and not self.connection.is_resting("manifests"):
             self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
             self.update_trust()
@@ -104,15 +102,17 @@ class Uploader:
             self.upload_all(wallet)
         now = self.time()  # what is put off comes later, however long the answers take
         for wallet in wallets:
-            while (
-                not self.connection.is_resting("status")
-                and self.time() >= now  # or the clock was set back, and all stays due
-                and (batch := self.next_status_attempt(wallet, now))
+            while self.may_go_on("status", now) and (
+                batch := self.next_status_attempt(wallet, now)
             ):
                 self.follow_up(batch)
         if self.clock() >= self.next_report:
             self.report()
             self.next_report = self.clock() + timedelta(seconds=REPORT_SECONDS)
+
+    def may_go_on(self, path, now):
+        """While a clock that was set back has not come to `now` again, all stays due."""
+        return not self.connection.is_resting(path) and self.time() >= now
 
     # --- the keys of the service ----------------------------------------------------
 
@@ -195,18 +195,14 @@ class Uploader:
 
     def upload_all(self, wallet):
         now = self.time()  # what is put off comes with the next call
-        while not (self.taken or any(map(self.connection.is_resting, ("status", "upload")))) and (
-            batch := self.claim(wallet, now)
-        ):
+        while self.may_go_on("upload", now) and (batch := self.claim(wallet, now)):
             self.upload(batch)
 
     def upload(self, batch):
         body = gzip.compress(encode(batch.events), 1)
         self.mark_sending(batch, len(body))
         try:
-            # From a copy it would take those whose numbers the original has not reached.
-            self.ask({name: getattr(batch, name) for name in PART} | {"cursor": None})
-            words = None if self.is_copy(batch) else list(self.request("upload", body))
+            words = list(self.request("upload", body))
             self.finish_upload(batch, words)
         except NO_SENSE as error:
             self.connection.complain("upload", error)
@@ -295,24 +291,19 @@ class Uploader:
 
     def refuse(self, batch, reason):
         """Says which answer cannot be accepted: it may be asked for again without end."""
-        if not self.is_copy(batch):
-            self.connection.complain("status", belvassor.DeliveryStatusResolutionError(str(reason)))
-
-    def is_copy(self, batch):
-        """Whether the service has just named another event under a number of the batch."""
+        error = belvassor.DeliveryStatusResolutionError(str(reason))
         with suppress(*NO_SENSE):  # the answer may hold anything
             held = {item["instance_sequence"]: item["event_id"] for item in self.answer["items"]}
             for event in batch.events:
                 number = event.instance_sequence
                 if held.get(number, event.event_id) != event.event_id:
-                    self.taken = batch.wallet_address, batch.instance_id, number
                     error = belvassor.ContributorEventIntegrityConflict(
                         f"the service has another event {number} of instance {batch.instance_id}:"
-                        " this data directory was used twice"
+                        " was this data directory used twice?"
                     )
-                    self.connection.complain("status", error)
-                    return True
-        return False
+                    self.taken.add(batch.instance_id)
+                    break
+        self.connection.complain("status", error)
 
     def resolver(self, wallet, instance):
         lane = {"wallet_address": wallet, "instance_id": instance}

@@ -1,19 +1,16 @@
-"""Keeps what was evaluated in the contributor store, and makes it into events for the service as
-far as the contributor has agreed to that.
+"""Makes what was evaluated into events for the service, as far as the contributor has agreed to that.
 
-The search writes its own record without waiting for the disk. What stands there and not yet in the
-store is taken over piece by piece: by the search now and then, and by whoever delivers.
+The searches only keep their record. Whoever delivers takes over what is new there, and gives the
+events numbers of its own: so no copy of a data directory has another event under the same number.
 """
 
 import json
-import secrets
 import sqlite3
-from contextlib import AbstractContextManager, closing
+from contextlib import closing
 from dataclasses import asdict
 from importlib import metadata
 from pathlib import Path
 from types import SimpleNamespace
-from uuid import uuid4
 
 from quillmere import private_files
 from quillmere.persistence import ambrecott, doskavel
@@ -35,8 +32,9 @@ CONSENT = {
     "consent_version": "1",
     "effective_at_utc": "2000-01-01T00:00:00Z",
 }
-BATCH_SIZE = 100
-BATCHES = 3  # in one go: a search that captures after each batch of graphs still catches up
+WALLET_FILE = "identity.json"
+NOBODY = f"0x{0:040}"  # the wallet of whoever has entered none
+BATCH_SIZE = 50  # the events of as many fit into one bundle, however large
 
 # What the search has on record, under the names that the store has for it. Of an error only the kind
 # leaves the record: its text may name a file, a customer or a key.
@@ -70,108 +68,40 @@ FROM evaluations LEFT JOIN simulation_attempts USING (attempt_id)
 WHERE evaluations.rowid > (SELECT COALESCE(MAX(last_row), 0) FROM captured_evaluations)
 ORDER BY evaluations.rowid LIMIT ?
 """
+_STORED = """
+SELECT contributor_source_id FROM signal_evaluations
+WHERE contributor_source_id IN (SELECT value FROM json_each(?))
+"""
 
 
 def agree(data_dir: Path) -> ContributorEventConsentGate:
     """Writes down what the contributor agrees to, unless that was ever done."""
-    with alone(data_dir):
-        former = former_consents(data_dir)
-        if not former and not (data_dir / CONSENT_FILE).exists():
-            _write(data_dir / CONSENT_FILE, CONSENT)
-        owner_of(data_dir)  # a mistyped one is to be found before anything is sent
-        gate = _consent(data_dir)
-        for consent in former - {gate and gate.consent}:
-            raise RuntimeError(
-                f"{data_dir / CONSENT_FILE} has to say what it said before:"
-                f" {json.dumps(asdict(consent))}"
-            )
-        return gate
-
-
-def capture_evaluations(data_dir: Path) -> int:
-    """Takes the next ones on record into the store, durably; returns how many are left.
-
-    Without consent there are no events. Those that are missing when the contributor first agrees are
-    made from the store's own rows. That is done once: whoever takes their consent back after it, or
-    changes it, leaves the store as it is until they agree again.
-    """
-    tracker = SearchTracker(data_dir)
-    with alone(data_dir):
-        with tracker.transaction() as record:
-            record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
-        if not (rows := _uncaptured(tracker)):
-            return 0
-        gate = _consent(data_dir)
-        owner = owner_of(data_dir)
-        if former_consents(data_dir) - {gate and gate.consent}:
-            return 0
-        with closing(Store(data_dir)) as store:
-            for _ in range(BATCHES):
-                _capture(store, gate, owner, rows)
-                last = [rows[-1]["record_row"]]
-                with tracker.transaction() as record:
-                    record.execute("DELETE FROM captured_evaluations")
-                    record.execute("INSERT INTO captured_evaluations VALUES (?)", last)
-                if not (rows := _uncaptured(tracker)):
-                    return 0
-        with tracker.transaction() as record:
-            left = record.execute("SELECT COUNT(*) FROM evaluations WHERE rowid > ?", last)
-            return left.fetchone()[0]
-
-
-def alone(data_dir: Path) -> AbstractContextManager[None]:
-    """Nobody else captures or agrees meanwhile."""
-    return private_files.locked(data_dir / "capture.lock")
-
-
-def _write(file: Path, value: dict) -> None:
-    private_files.write(file, json.dumps(value, indent=2) + "\n")
-
-
-def _consent(data_dir: Path) -> ContributorEventConsentGate | None:
     file = data_dir / CONSENT_FILE
-    if not file.exists():
-        return None
+    former = former_consents(data_dir)
+    if not former and not file.exists():
+        private_files.write(file, json.dumps(CONSENT, indent=2) + "\n")
+    consent = _consent(file) if file.exists() else None
+    for missing in former - {consent}:
+        raise RuntimeError(f"{file} has to say what it said before: {json.dumps(asdict(missing))}")
+    return ContributorEventConsentGate(consent)
+
+
+def _consent(file: Path) -> ContributorEventConsent:
     try:
         agreed = json.loads(file.read_text())
-        gate = ContributorEventConsentGate(
-            ContributorEventConsent(agreed["consent_version"], agreed["effective_at_utc"])
+        consent = ContributorEventConsent(agreed["consent_version"], agreed["effective_at_utc"])
+        if not isinstance(consent.consent_version, str):
+            raise TypeError("its version is no text")
+        ContributorEventConsentGate(consent).backfill_eligibility(
+            occurred_at_utc=CONSENT["effective_at_utc"]  # compares the times
         )
-        gate.backfill_eligibility(occurred_at_utc=CONSENT["effective_at_utc"])  # compares the times
     except (ValueError, LookupError, TypeError) as error:
         raise RuntimeError(f"{file} does not say what was agreed to: {error!r}") from None
-    return gate
-
-
-def owner_of(data_dir: Path, lost_instance: str | None = None) -> dict:
-    """Who the contributor is. What they have not entered is made up, once, and an instance that has
-    been lost to a copy of the directory anew.
-    """
-    file = data_dir / "identity.json"
-    try:
-        entered = json.loads(file.read_text()) if file.exists() else {}
-        if entered and "wallet_address" not in entered:
-            raise ValueError("it has no wallet_address")
-        made_up = {"wallet_address": f"0x{secrets.token_hex(20)}", "instance": uuid4().hex}
-        owner = made_up | entered
-        if owner["instance"] == lost_instance:
-            owner["instance"] = made_up["instance"]
-        wallet = ambrecott._normalized_wallet(owner["wallet_address"])
-        ambrecott._bounded_utf8(owner["instance"], "instance")
-    except (ValueError, TypeError) as error:
-        raise RuntimeError(f"{file} does not say who the contributor is: {error}") from None
-    if owner != entered:
-        _write(file, owner)
-    return owner | {"wallet_address": wallet}
-
-
-def _uncaptured(tracker: SearchTracker) -> list[dict]:
-    with tracker.transaction() as record:
-        return [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
+    return consent
 
 
 def former_consents(data_dir: Path) -> set[ContributorEventConsent]:
-    """By which events were made, or begun to be made, from the store's rows."""
+    """By which events were made, or begun to be made."""
     with closing(Store(data_dir)) as store:
         return store._run_contributor_read(
             lambda cursor, dialect: {
@@ -184,29 +114,44 @@ def former_consents(data_dir: Path) -> set[ContributorEventConsent]:
         )
 
 
-def _capture(
-    store: Store, gate: ContributorEventConsentGate | None, owner: dict, rows: list[dict]
-) -> None:
+def wallet_of(data_dir: Path) -> str:
+    """The one that the contributor has entered."""
+    file = data_dir / WALLET_FILE
+    if not file.exists():
+        return NOBODY
+    try:
+        return ambrecott._normalized_wallet(json.loads(file.read_text())["wallet_address"])
+    except (ValueError, LookupError, TypeError) as error:
+        raise RuntimeError(f"{file} does not say who the contributor is: {error!r}") from None
+
+
+def capture_evaluations(
+    data_dir: Path, store: Store, gate: ContributorEventConsentGate, owner: dict
+) -> int:
+    """Makes the next ones on record into events, durably; returns how many are left."""
+    tracker = SearchTracker(data_dir)
+    with tracker.transaction() as record:
+        record.execute("CREATE TABLE IF NOT EXISTS captured_evaluations (last_row INTEGER)")
+        rows = [dict(row) for row in record.execute(_UNCAPTURED, [BATCH_SIZE])]
+    if not rows:
+        return 0
     # Whoever was killed may have stored some of them already.
+    ids = json.dumps([row["contributor_source_id"] for row in rows])
     stored = store._run_contributor_read(
-        lambda cursor, dialect: {
-            source_id
-            for row in rows
-            for (source_id,) in cursor.execute(
-                "SELECT contributor_source_id FROM signal_evaluations"
-                " WHERE contributor_source_id = ?",
-                [row["contributor_source_id"]],
-            )
-        }
+        lambda cursor, dialect: {source_id for (source_id,) in cursor.execute(_STORED, [ids])}
     )
-    rows = [row for row in rows if row["contributor_source_id"] not in stored]
-    events = _events(gate, owner, rows) if gate else ()
-    if events:
-        store.capture_contributor_events(
-            source_mutation=lambda cursor: _insert(cursor, owner, rows), prepared_events=events
-        )
-    else:
-        store._run_contributor_transaction(lambda cursor, dialect: _insert(cursor, owner, rows))
+    if new := [row for row in rows if row["contributor_source_id"] not in stored]:
+        if events := _events(gate, owner, new):
+            store.capture_contributor_events(
+                source_mutation=lambda cursor: _insert(cursor, owner, new), prepared_events=events
+            )
+        else:
+            store._run_contributor_transaction(lambda cursor, dialect: _insert(cursor, owner, new))
+    last = rows[-1]["record_row"]
+    with tracker.transaction() as record:
+        record.execute("DELETE FROM captured_evaluations")
+        record.execute("INSERT INTO captured_evaluations VALUES (?)", [last])
+        return record.execute("SELECT MAX(rowid) - ? FROM evaluations", [last]).fetchone()[0]
 
 
 def _insert(cursor: sqlite3.Cursor, owner: dict, rows: list[dict]) -> None:

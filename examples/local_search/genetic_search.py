@@ -46,7 +46,6 @@ from quillmere.search_templates import genetic
 
 from . import leftovers
 from .backtester import Backtester, Stats
-from .events import capture_evaluations
 from .recording import RecordingContext
 from .report import Progress, print_record
 
@@ -80,14 +79,6 @@ def run(
         is_hopeless = progress.has_only_failures() and progress.graphs >= ENOUGH_FAILURES
         if progress.is_complete() or is_hopeless:
             stop.set()
-        # Results come one after another when their batch has ended, so no worker waits for this.
-        if progress.graphs % 100 == 0:
-            capture()
-
-    def capture() -> None:
-        # Nothing is lost when it fails: whoever comes next does it, and a delivery tells why not.
-        with suppress(OSError, RuntimeError, sqlite3.Error):
-            capture_evaluations(data_dir)
 
     try:
         context = RecordingContext(
@@ -118,7 +109,6 @@ def run(
         with suppress(OSError):  # the record may have vanished
             context._tracker.end_run(context._product_run_id)
             context._tracker.close()
-    capture()
     progress.close()
     if context.is_exhausted:
         print("No graph is left that has not been evaluated.")

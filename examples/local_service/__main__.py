@@ -10,7 +10,7 @@ from contextlib import closing
 from pathlib import Path
 
 from local_search.__main__ import default_data_dir
-from local_search.events import CONSENT, CONSENT_FILE, former_consents
+from local_search.events import CONSENT, CONSENT_FILE, WALLET_FILE, former_consents
 from local_search.report import LiveLine
 
 from quillmere.persistence import ambrecott
@@ -36,6 +36,8 @@ def main() -> int:
         if not ((data_dir / CONSENT_FILE).exists() or former_consents(data_dir)):
             print(f"With this you agree, as {data_dir / CONSENT_FILE} says from now on:")
             print(f"  {CONSENT['agreed_to']}", flush=True)
+        if not (data_dir / WALLET_FILE).exists():
+            print(f"No wallet is entered in {data_dir / WALLET_FILE}: nobody is paid.", flush=True)
         report = Report(data_dir)
         # Each month it signs with another key.
         service = ContributorService(data_dir / "service.sqlite3", time.strftime("%Y-%m"))

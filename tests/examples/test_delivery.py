@@ -11,27 +11,30 @@ import threading
 import time
 from collections import Counter
 from contextlib import closing, suppress
+from types import SimpleNamespace
 
 import pytest
 import run_service
 from attempts import create
 from checkpoint_chain import find_faults
+from contributor_store import capture, event
 from local_search.backtester import Backtester
-from local_search.events import CONSENT, CONSENT_FILE, agree, capture_evaluations
+from local_search.events import CONSENT, CONSENT_FILE
 from local_search.market import make_market
 from local_search.recording import RecordingContext
+from local_service import delivery
 from local_service.delivery import deliver
 from local_service.report import Report
 from processes import programs
+from retained_history import add, add_owner, evaluation
 from search_record import rows
 
 from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
-from quillmere.persistence.doskavel import ContributorEventBackfillRunner
 from quillmere.persistence.store import STORE_FILE, Store
-from quillmere.private_files import locked
 from quillmere.search_templates import genetic
+from quillmere.search_tracking import SearchTracker
 from quillmere.submissions.prestoval import notify_submission_status
 
 GRAPH = '{"type": "feature", "node": "volume"}'
@@ -53,13 +56,15 @@ def kill(process):
 
 def event_ids(data_dir):
     """Of every evaluation on record, that of its event."""
-    owner = json.loads((data_dir / "identity.json").read_text())
+    lanes = "SELECT contributor_source_id, author_id, instance_id FROM signal_evaluations"
+    owners = {eval_id: owner for eval_id, *owner in rows(data_dir, lanes, STORE_FILE)}
     for (eval_id,) in rows(data_dir, "SELECT eval_id FROM evaluations"):
+        wallet, instance = owners[eval_id]
         event = prepare_contributor_event(
             event_type="evaluation",
             event_schema_version=SCHEMA_VERSION,
-            wallet_address=owner["wallet_address"],
-            instance_id=owner["instance"],
+            wallet_address=wallet,
+            instance_id=instance,
             occurred_at_utc="",
             source_record_type="signal_evaluation",
             source_record_id=eval_id,
@@ -135,7 +140,7 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
 def test_consent_is_shown_before_anything_leaves(tmp_path, start, monkeypatch):
     monkeypatch.delenv("PYTHONUNBUFFERED", raising=False)
     evaluate(tmp_path, "volume")
-    with locked(tmp_path / "capture.lock"):  # whoever agrees waits for it
+    with SearchTracker(tmp_path).transaction():  # a delivery waits for it
         delivery = start("-m", "local_service", "--data-dir", tmp_path)
         assert select.select([delivery.stdout], [], [], 30)[0]
         assert delivery.stdout.readline().startswith("With this you agree")
@@ -177,73 +182,92 @@ def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, ca
     assert all(f"with status {status}: " in line for line in named)
 
 
-def test_a_data_directory_that_was_copied(tmp_path, service):
-    """What each evaluates from then on is delivered once."""
+def bring(data_dir, service, stop=None):
+    return deliver(data_dir, service.address, stop or threading.Event(), lambda text: None)
+
+
+@pytest.mark.parametrize("when", ["searched", "numbered", "delivered"])
+def test_a_data_directory_that_was_copied(tmp_path, service, when):
+    """What each evaluates from then on is delivered once, and no number is used twice."""
     original, copy = tmp_path / "original", tmp_path / "copy"
-
-    def bring(data_dir, *features):
-        for feature in features:
-            evaluate(data_dir, feature)
-        assert deliver(data_dir, service.address, threading.Event(), lambda text: None)
-
-    bring(original, "volume")
-    shutil.copytree(original, copy)
-    bring(original, "money")
-    bring(copy, "return", "high", "low")
-    bring(original, "close")
-    bring(copy, "open")
-    sequences = [sequence for _, _, sequence in service.held]
-    assert sorted(sequences) == [1, 1, 2, 2, 3, 3, 4]
-
-
-def test_a_backup_from_before_the_first_delivery(tmp_path, service):
-    """The lost original has numbered another event first."""
-    original, backup = tmp_path / "original", tmp_path / "backup"
     evaluate(original, "volume")
-    capture_evaluations(original)
-    shutil.copytree(original, backup)
-    agree(original)
-    evaluate(original, "money")
-    capture_evaluations(original)
-    evaluate(backup, "return")
-    for data_dir in original, backup:
-        assert deliver(data_dir, service.address, threading.Event(), lambda text: None)
-    sequences = [sequence for _, _, sequence in service.held]
-    assert sorted(sequences) == [1, 1, 2, 2]
+    if when == "numbered":
+        stop = threading.Event()
+        service.next_answers.append(lambda words: stop.set())  # and no answer
+        assert not bring(original, service, stop)
+    if when == "delivered":
+        assert bring(original, service)
+    shutil.copytree(original, copy)
+    for data_dir, features in (original, "money"), (copy, "return high"), (original, "close"):
+        for feature in features.split():
+            evaluate(data_dir, feature)
+        assert bring(data_dir, service)
+    # What nobody had numbered, each has taken for its own.
+    assert len(service.held) == 4 + (2 if when == "searched" else 1)
+
+
+def test_what_earlier_versions_have_numbered_twice_holds_up_nothing(tmp_path, service, caplog):
+    original, copy = tmp_path / "original", tmp_path / "copy"
+    for data_dir in original, copy:
+        with closing(Store(data_dir)) as store:
+            capture(store, event(data_dir.name))
+        evaluate(data_dir, "volume")
+    assert bring(original, service)
+    assert not bring(copy, service)
+    assert len(service.held) == 3
+    assert "another event 1 of instance one" in caplog.text
 
 
 def test_a_former_consent_is_named(tmp_path, service):
-    """Until it is back, nothing becomes an event, nor does a search make any."""
-
-    def bring():
-        return deliver(tmp_path, service.address, threading.Event(), lambda text: None)
-
+    """Until it is back, nothing becomes an event."""
     own = CONSENT | {"effective_at_utc": "2100-01-01T00:00:00Z"}
     (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
-    assert bring()
-    (tmp_path / CONSENT_FILE).unlink()
     evaluate(tmp_path, "volume")
-    with pytest.raises(RuntimeError, match=rf"{CONSENT_FILE} .*{own['effective_at_utc']}"):
-        bring()
-    capture_evaluations(tmp_path)
+    assert bring(tmp_path, service)
+    (tmp_path / CONSENT_FILE).unlink()
+    for _ in range(2):
+        with pytest.raises(RuntimeError, match=rf"{CONSENT_FILE} .*{own['effective_at_utc']}"):
+            bring(tmp_path, service)
     (tmp_path / CONSENT_FILE).write_text(json.dumps(own))
-    assert bring()
+    assert bring(tmp_path, service)
     assert not service.held
 
 
-def test_no_search_captures_while_a_batch_is_replayed(tmp_path, service, monkeypatch):
-    """Without consent it would leave rows that no later replay comes to."""
-    run_batch, batches = ContributorEventBackfillRunner.run_batch, []
+def test_many_earlier_evaluations_wait_for_the_disk_only_now_and_then(
+    tmp_path, service, monkeypatch
+):
+    context = RecordingContext(Backtester(make_market(1, days=1, assets=1)), tmp_path)
+    with context._tracker.transaction():
+        for number in range(300):
+            context._insert("evaluations", eval_id=f"{number}", graph_json=GRAPH, passed=False)
+    with closing(Store(tmp_path)) as store:  # as an earlier version has left it
+        add_owner(store)
+        earlier = (evaluation(f"stored {number}", number) for number in range(300))
+        add(store, "signal_evaluations", *earlier)
+    commits, run = [], Store._run
 
-    def watched(runner):
-        with pytest.raises(BlockingIOError), locked(tmp_path / "capture.lock", wait=False):
-            pass
-        batches.append(run_batch(runner))
-        return batches[-1]
+    def counted(store, operation, begin):
+        commits.append(begin)
+        return run(store, operation, begin)
 
-    monkeypatch.setattr(ContributorEventBackfillRunner, "run_batch", watched)
-    assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
-    assert len(batches) == 3
+    monkeypatch.setattr(Store, "_run", counted)
+    uploaded = []
+    service.next_answers.append(lambda words: uploaded.append(len(list(filter(None, commits)))))
+    assert bring(tmp_path, service)
+    assert len(service.held) == 600
+    assert uploaded[0] < 50
+
+
+def test_a_delivery_that_waits_lets_the_disk_rest(tmp_path, service, monkeypatch):
+    """Its rounds write: in 200 of them, an hour passes."""
+    evaluate(tmp_path, "volume")
+    service.is_settled = lambda sequence: False
+    pauses = []
+    stop = SimpleNamespace(is_set=lambda: len(pauses) == 200, wait=pauses.append)
+    monkeypatch.setattr(delivery, "time", SimpleNamespace(monotonic=lambda: sum(pauses)))
+    assert not bring(tmp_path, service, stop)
+    assert sum(pauses) > 3600
+    assert sum(pauses[:20]) < 5
 
 
 def test_no_answer_steers_the_terminal(tmp_path, capsys):
@@ -260,7 +284,7 @@ def test_no_answer_steers_the_terminal(tmp_path, capsys):
 
 @pytest.mark.parametrize(
     "name",
-    "searches.lock capture.lock delivery.lock consent.new identity.new".split(),
+    "searches.lock delivery.lock consent.new".split(),
 )
 def test_links_in_a_data_directory_lead_nowhere(tmp_path, service, name):
     """It may come from somebody else."""

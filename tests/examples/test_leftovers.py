@@ -18,7 +18,6 @@ from local_search.rotations import ROTATIONS
 from processes import wait_until
 from search_record import rows
 
-from quillmere.persistence.store import STORE_FILE
 from quillmere.search_templates import genetic
 
 MARKET = make_market(1, days=1, assets=5)
@@ -100,8 +99,8 @@ def test_a_second_search_of_own_data_repeats_nothing(tmp_path):
     assert {json.loads(payload)["named_universe"] for _, payload in rows(tmp_path, QUEUE)} == {
         "mine"
     }
-    universes = "SELECT DISTINCT named_universe FROM signal_evaluations"
-    assert rows(tmp_path, universes, STORE_FILE) == [("mine",)]
+    universes = "SELECT DISTINCT named_universe FROM evaluations"
+    assert rows(tmp_path, universes) == [("mine",)]
     reports = rows(tmp_path, "SELECT metrics_json FROM run_metrics")
     assert [json.loads(report)["seed"] for (report,) in reports] == [5, 5]
 
