@@ -29,6 +29,10 @@ def pause(tries: int) -> float:
 
 class Connection:
     def __init__(self, address: str, clock: Callable[[], datetime]):
+        if "@" in address:  # and do not show it: errors are logged
+            raise ValueError("the address of a service holds no password")
+        if not address.startswith(("https://", "http://")):
+            raise ValueError(f"{address} does not begin with https:// or http://")
         self.address = address.rstrip("/")
         self.clock = clock
         self.silence = {}  # by path: the requests without an answer, and when to try again
@@ -91,7 +95,10 @@ class Connection:
                 end.cancel()
         if len(answer) > LONGEST_ANSWER:
             raise ValueError("the answer is too long")
-        return json.loads(answer)
+        try:
+            return json.loads(answer)
+        except ValueError:
+            raise ValueError("not from the service: does the network ask for a login?") from None
 
 
 def _hang_up(connection: socket.socket) -> None:

@@ -179,16 +179,16 @@ def print_found(data_dir: Path) -> int:
         return 1
     for eval_id, sharpe, market, number, graph, *answer in found:
         signal = formula(json.loads(graph))
-        print(f"{eval_id}  {visible(market)} {number}  {sharpe:6.1f}  {outcome(*answer)}  {signal}")
+        print(visible(f"{eval_id}  {market} {number}  {sharpe:6.1f}  {outcome(*answer)}  {signal}"))
     return 0
 
 
 def outcome(status: str | None, reason: str | None) -> str:
     """What the service has said of a signal."""
     if status == "signal_is_rejected":
-        return f"refused ({visible(reason or 'for no reason')})"
+        return f"refused ({reason or 'for no reason'})"
     names = {None: "waiting", "signal_useful": "accepted", "signal_is_validating": "undecided"}
-    return names.get(status) or visible(status)
+    return names.get(status) or status
 
 
 def print_record(file: Path, run_id: str, rows_before: int) -> None:

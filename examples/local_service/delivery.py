@@ -47,8 +47,6 @@ def deliver(
     It may also be killed: the next one goes on. `service` is an address, best with https. What it
     rejects is believed if its root key is the one that the package was built with.
     """
-    if not service.startswith(("https://", "http://")):
-        raise ValueError(f"{service} does not begin with https:// or http://")
     data_dir = Path(data_dir)
     try:
         with private_files.locked(data_dir / "delivery.lock", wait=False):

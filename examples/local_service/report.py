@@ -11,6 +11,7 @@ from checkpoint_chain import find_faults
 from local_search.report import outcome
 from local_search.signals import formula
 
+from quillmere.__main__ import visible
 from quillmere.persistence.store import STORE_FILE, Store
 from quillmere.search_tracking import TRACKER_FILE
 
@@ -39,17 +40,18 @@ class Report:
         with closing(sqlite3.connect(self._data_dir / TRACKER_FILE, timeout=30)) as record:
             answers = record.execute(ANSWERS, [self._start]).fetchall()
         outcomes = Counter(outcome(status, reason) for _, status, reason, *_ in answers)
-        print(_sum("signals submitted", outcomes))
+        print(visible(_sum("signals submitted", outcomes)))
         for eval_id, status, reason, payment, graph in answers[:SHOWN]:
             earned = f"{payment:.2f} USDC" if payment else ""
             signal = formula(json.loads(graph))
-            print(f"  {eval_id}  {outcome(status, reason)}  {earned:9}  {signal}")
+            print(visible(f"  {eval_id}  {outcome(status, reason)}  {earned:9}  {signal}"))
         if len(answers) > SHOWN:
             print(f"  and {len(answers) - SHOWN:,} more")
         print(_sum("events delivered", self._count_events() - self._events))
 
         faults = find_faults(self._data_dir / STORE_FILE)
-        print(*faults, sep="\n", end="\n" if faults else "")
+        for fault in faults:
+            print(visible(fault))
         print(f"The chain of checkpoints is {'broken' if faults else 'sound'}.")
         return not faults
 

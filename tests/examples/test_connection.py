@@ -70,6 +70,29 @@ def test_what_is_no_answer(ask, answer):
         ask(answer)
 
 
+def test_an_address_with_a_password_is_refused_and_not_shown():
+    with pytest.raises(ValueError, match="holds no password$"):
+        connection.Connection("https://anna:secret@service", lambda: datetime.now(UTC))
+
+
+def test_a_service_has_several_addresses_and_the_first_take_connections_without_end(
+    ask, monkeypatch
+):
+    monkeypatch.setattr(connection, "CONNECT_SECONDS", 0.1)
+    with socket.create_server(("127.0.0.2", 0), backlog=0) as deaf, socket.socket() as caller:
+        caller.connect(deaf.getsockname())  # from now on, others wait
+        look_up = socket.getaddrinfo
+
+        def look_up_all(*arguments, **options):
+            found = look_up(*arguments, **options)
+            return [(*kind, deaf.getsockname()) for *kind, _ in found * 6] + found
+
+        monkeypatch.setattr(socket, "getaddrinfo", look_up_all)
+        begin = time.monotonic()
+        assert ask([HEAD, b"{}"]) == {}
+        assert time.monotonic() - begin < 6 * connection.REQUEST_SECONDS
+
+
 def test_what_is_not_encrypted_is_no_answer_after_the_time_either():
     ours, theirs = socket.socketpair()
     encrypted = ssl.create_default_context().wrap_socket(

@@ -166,6 +166,7 @@ def test_tracebacks_name_the_functions():
     _, outer, inner, items = traceback.extract_tb(error.value.__traceback__)
     assert outer.name == inner.name == "_has_non_finite_number" and items.name == "items"
     assert inner.filename.endswith("src/quillmere/simulation/rudhaven.cpp")
+    assert inner.line == ""  # in a checkout, too: debuggers would read it as Python
 
 
 def test_errors_are_chained_as_the_host_chains_them():

@@ -55,13 +55,25 @@ def test_events_are_stored_once_and_numbered_in_their_lane(store):
     }
 
 
-def test_a_wallet_may_be_written_in_any_case(uploader, store):
-    mixed = "0x" + "aB" * 20
-    for _ in range(2):
-        captured = capture(store, event("a"), with_metadata(event("b"), wallet_address=mixed))
-        assert captured.instance_sequences == (1, 2)
-    assert belvassor.original_wallet_lanes(store) == (WALLET,)
-    assert len(uploader.claim(WALLET).events) == 2
+def test_a_wallet_in_mixed_case_is_refused(store):
+    """The service would never say what became of its events."""
+    mixed = with_metadata(event("b"), wallet_address="0x" + "aB" * 20)
+    with pytest.raises(ContributorEventIntegrityConflict, match="wallet_address is not in lower"):
+        capture(store, event("a"), mixed)
+    assert contents(store) == [[], [], []]
+
+    # As an earlier version has stored it, it is known.
+    capture(store, event("b"))
+    final = contributor_events.finalize_contributor_event(mixed, instance_sequence=1)
+    write(
+        store,
+        "UPDATE contributor_events SET semantic_fingerprint = ?, final_envelope_sha256 = ?,"
+        " final_envelope_bytes = ?",
+        belvassor._prepared_identity(mixed)[4],
+        final.final_envelope_sha256,
+        final.final_envelope_bytes,
+    )
+    assert capture(store, mixed).instance_sequences == (1,)
 
 
 def test_an_event_may_be_compacted_while_it_is_captured_again(database, tmp_path):

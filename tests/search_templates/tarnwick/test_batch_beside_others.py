@@ -136,8 +136,9 @@ def leave(number):
     for _ in range(3):
         threading.Thread(target=evaluate, args=[has_begun], daemon=True).start()
     has_begun.wait()
-    # Its end fails now and then if others take the lock that says so.
-    threading.main_thread()._wait_for_tstate_lock = lambda *_, **__: os.write(1, b"taken")
+    # Who asks the main thread whether it has ended takes its lock, and its end may fail by that.
+    main_thread = threading.main_thread()
+    main_thread.is_alive = main_thread.join = lambda *_, **__: os.write(1, b"asked")
 
 sys.setswitchinterval(1e-6)  # the end has many moments
 leave_from_many(20, leave)
@@ -186,15 +187,14 @@ def test_a_program_may_end_while_callbacks_wait_for_it():
 
 OUTLIVE = """
 import threading
-import time
 from quillmere.search_templates import tarnwick
 
 has_begun, told = threading.Event(), threading.Event()
 
-def fail(result):
-    while not threading.main_thread()._is_stopped:  # joining it might make its end fail
-        time.sleep(0.001)
-    raise ValueError
+def evaluate():
+    while True:  # until the interpreter begins to end, and refuses to fork
+        tarnwick.evaluate_candidate_batch([tarnwick.CandidateEvaluation(0, 0)], id)
+        has_begun.set()
 
 def tell(error):
     print(error.exc_type.__name__)
@@ -202,20 +202,14 @@ def tell(error):
 
 threading.excepthook = tell
 threading.Thread(target=told.wait).start()
-config = tarnwick.ProcessEvaluationConfig(
-    pre_dispatch_callback=lambda _: has_begun.set(), completed_result_callback=fail
-)
-arguments = [tarnwick.CandidateEvaluation(0, 0)], id
-threading.Thread(
-    target=tarnwick.evaluate_candidate_batch, args=arguments, kwargs={"config": config}, daemon=True
-).start()
+threading.Thread(target=evaluate, daemon=True).start()
 has_begun.wait()
 """
 
 
 def test_an_error_is_told_while_other_threads_outlive_the_main_one():
     with programs() as start:
-        assert start("-c", OUTLIVE).communicate(timeout=60) == ("ValueError\n", "")
+        assert start("-c", OUTLIVE).communicate(timeout=60) == ("ProcessEvaluationError\n", "")
 
 
 def test_nobody_waits_for_busy_workers_after_an_interrupt(evaluate, first_time):

@@ -254,6 +254,17 @@ def test_a_retry_after_a_long_callback_has_its_full_time(evaluate, first_time):
     assert [r.attempt for r in results] == [1]
 
 
+def test_a_candidate_has_its_full_time_after_its_job_was_written(evaluate):
+    """The process may be stopped before that."""
+
+    class SlowToWrite:
+        def __reduce__(self):
+            time.sleep(3.2)
+            return int, ()
+
+    assert evaluate([SlowToWrite()], id, timeout_seconds=3.0, max_retries=0)
+
+
 def test_a_death_is_noticed_while_others_answer(evaluate, first_time, monkeypatch):
     def simulate(candidate):
         if candidate.graph == 20 and first_time("die"):

@@ -83,6 +83,30 @@ def test_a_proof_of_the_callers_own_is_asked(own_worker, monkeypatch, proof):
     assert asked
 
 
+def test_a_process_may_be_stopped_while_it_proves_that_nothing_is_left(
+    own_worker, monkeypatch, first_time
+):
+    prove = tarnwick._linux_proc_terminal_process_groups
+
+    def prove_after_a_stop(groups, *, deadline, **options):
+        if first_time("stop"):
+            wait_until(lambda: time.monotonic() > deadline)
+        return prove(groups, deadline=deadline, **options)
+
+    monkeypatch.setattr(tarnwick, "_linux_proc_terminal_process_groups", prove_after_a_stop)
+    ready, tell = os.pipe()
+
+    def resist():
+        signal.signal(signal.SIGTERM, signal.SIG_IGN)
+        os.write(tell, b"1")
+        time.sleep(60)
+
+    worker = own_worker(resist)
+    worker.start()
+    assert os.read(ready, 1) == b"1"
+    assert tarnwick.terminate_process_workers([worker], join_timeout=0.1).complete
+
+
 def test_a_process_that_adopts_orphans_keeps_none_of_its_workers(start_worker):
     """As the first process of a container does."""
 

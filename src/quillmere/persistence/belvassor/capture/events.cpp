@@ -54,10 +54,11 @@ Object fingerprint_of(Ref metadata_bytes, Ref payload_sha256) {
       "%s%c%s", PyBytes_AS_STRING(metadata_bytes.get()), 0, utf8(payload_sha256).data())));
 }
 
-// Of an event's lane, written as uploads look for it: a source may write an address in any case.
-Object wallet_of(const PreparedEvent& event) {
-  const Object written = event.value("wallet_address"_n);
-  return attempt({PyExc_ValueError}, [&] { return normalized_wallet(written); }).value_or(written);
+// Uploads and the service know a wallet in lower case only: what is written otherwise would be sent
+// for ever.
+void refuse_other_spelling(Ref wallet) {
+  if (!wallet.call("lower"_n).equals(wallet))
+    conflict("prepared contributor wallet_address is not in lower case");
 }
 
 using Identity = std::tuple<Object, Object, Object, Object, Object>;
@@ -168,10 +169,11 @@ std::optional<Stored> answer_replay(const Sql& sql, const PreparedEvent& event, 
 std::optional<Stored> find_stored(const Sql& sql, const PreparedEvent& event) {
   // On PostgreSQL it may be compacted between two statements; then it is not there a second time.
   for (int look = 0; look < 2; ++look) {
-    const Object rows = sql.all(
-        find_event, {event.value("event_id"_n), wallet_of(event), event.value("instance_id"_n),
-                     event.value("source_record_type"_n), event.value("source_record_id"_n),
-                     event.value("event_type"_n), event.value("event_schema_version"_n)});
+    const Object rows =
+        sql.all(find_event, {event.value("event_id"_n), event.value("wallet_address"_n),
+                             event.value("instance_id"_n), event.value("source_record_type"_n),
+                             event.value("source_record_id"_n), event.value("event_type"_n),
+                             event.value("event_schema_version"_n)});
     if (rows.size() > 1)
       conflict("event ID and semantic source identity resolve to different rows");
     if (rows.size() == 0) return std::nullopt;
@@ -214,15 +216,17 @@ Function persist_prepared_event{
   const Object event_id = event.value("event_id"_n);
   if (const auto stored = find_stored(sql, event)) return *stored;
 
-  const Object sequence = allocate_instance_sequence(
-      {cursor, dialect, to_text(wallet_of(event)), to_text(event.value("instance_id"_n))});
+  const Object wallet = to_text(event.value("wallet_address"_n));
+  refuse_other_spelling(wallet);
+  const Object sequence =
+      allocate_instance_sequence({cursor, dialect, wallet, to_text(event.value("instance_id"_n))});
   const Envelope envelope = finalize(prepared, event, sequence);
   sql.execute(insert_event,
               {event_id, event.value("event_type"_n), event.value("event_schema_version"_n),
-               wallet_of(event), event.value("instance_id"_n), event.value("occurred_at_utc"_n),
-               event.value("observed_at_utc"_n), event.value("source_record_type"_n),
-               event.value("source_record_id"_n), sequence, event.payload_sha256, event.fingerprint,
-               envelope.digest, envelope.bytes});
+               event.value("wallet_address"_n), event.value("instance_id"_n),
+               event.value("occurred_at_utc"_n), event.value("observed_at_utc"_n),
+               event.value("source_record_type"_n), event.value("source_record_id"_n), sequence,
+               event.payload_sha256, event.fingerprint, envelope.digest, envelope.bytes});
   sql.execute(insert_outbox_row, event_id);
   return {to_text(event_id), sequence, envelope.bytes.size()};
 }};

@@ -190,15 +190,9 @@ Object evaluate(Ref candidates, Ref simulate, Ref given_config) {
   return outcome(batch);
 }
 
-// Whether the process is ending, and this thread with it. It lives on as long as one of its threads
-// that are no daemons. Asking them `is_alive` would take their locks: see `fork_process`.
 bool ends_with_process() {
-  const Object threading = bound("threading"_n);
-  if (!threading.call("current_thread"_n).attr("daemon"_n).truth()) return false;
-  if (import_from("multiprocessing.util", "is_exiting")().truth()) return true;
-  for (const Object& thread : iterate(threading.call("enumerate"_n)))
-    if (!thread.attr("daemon"_n).truth() && !thread.attr("_is_stopped"_n).truth()) return false;
-  return true;
+  return bound("threading"_n).call("current_thread"_n).attr("daemon"_n).truth() &&
+         import_from("multiprocessing.util", "is_exiting")().truth();
 }
 
 }  // namespace

@@ -36,20 +36,30 @@ void let_programs_start() {
 // How the host's process objects make a process by forking.
 Object fork_launcher() { return bound("Popen"_n); }
 
-constexpr double main_thread_end_seconds = 2.0;
+// Whether this thread ends with the main one. `is_alive` and `join` of that one would take the lock
+// by which it ends, and it fails when it finds that taken.
+bool ends_with_main_thread() {
+  const Object threading = bound("threading"_n);
+  if (!threading.call("current_thread"_n).attr("daemon"_n).truth()) return false;
+  const Object main_thread = threading.call("main_thread"_n);
+  for (const Object& thread : iterate(threading.call("enumerate"_n)))
+    if (!thread.attr("daemon"_n).truth() && !thread.is(main_thread)) return false;
+  return true;
+}
 
-// As soon as the interpreter begins to end, it refuses to fork. What is made of that error depends
-// on whether the main thread has ended, which is seen a moment later. Nobody may join that thread:
-// it fails when another one takes its lock just then.
+// As soon as the interpreter begins to end, it refuses to fork. A thread that ends with it then
+// ends at once, without a word.
 Object fork_process() {
-  const auto try_it = [] { return bound("os"_n).call("fork"_n); };
-  if (const auto pid = attempt({PyExc_RuntimeError}, try_it)) return *pid;
-  const Object main_thread = bound("threading"_n).call("main_thread"_n);
-  const double deadline = monotonic() + main_thread_end_seconds;
-  while (!interpreter::is_main_thread() && !main_thread.attr("_is_stopped"_n).truth() &&
-         monotonic() < deadline)
-    sleep_for(patience_poll_seconds);
-  return try_it();
+  try {
+    return bound("os"_n).call("fork"_n);
+  } catch (const Error&) {
+    const Caught error;
+    if (!error.is(PyExc_RuntimeError) ||
+        !to_text(error.value()).equals("can't fork at interpreter shutdown"_n) ||
+        !ends_with_main_thread())
+      error.rethrow();
+  }
+  raise_object(Ref{PyExc_SystemExit}());
 }
 
 // What a terminal or a service manager sends to all processes of a group is meant for the program,
