@@ -15,20 +15,26 @@ sources := $(shell find host src platform tests -name '*.?pp' -o -path 'platform
   CMakeLists.txt pyproject.toml
 cpp := $(shell find host src tests -name '*.cpp' -o -name '*.hpp')
 
+# One make at a time sets up and builds; whoever waits for it finds all done.
+ready := @flock -n Makefile true || echo "Waiting for another make."; flock Makefile $(MAKE) -s
+
 .PHONY: test search deliver sanitize bench format check-format clean
 
-test: build/installed .venv/dev-ready
+test:
+	$(ready) build/installed .venv/dev-ready
 	$(pytest) $(TESTS)
 
-search: build/installed
+search:
+	$(ready) build/installed
 	PYTHONPATH=examples $(python) -m local_search
 
-deliver: build/installed
+deliver:
+	$(ready) build/installed
 	PYTHONPATH=examples $(python) -m local_service
 
 build/installed: .venv/ready $(sources)
 	@echo "Building the package: a minute or two the first time, later only what has changed."
-	@flock Makefile $(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
+	@$(python) -m pip install -q --no-build-isolation --no-deps --force-reinstall \
 	  -C build-dir=build/release -C cmake.define.QUILLMERE_TESTS=ON .
 	@touch $@
 
@@ -55,7 +61,8 @@ sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
   ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 \
   UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 
-sanitize: .venv/dev-ready
+sanitize:
+	$(ready) .venv/dev-ready
 	@mkdir -p build
 	PATH="$$PWD/.venv/bin:$$PATH" cmake -S . -B build/sanitize -G Ninja \
 	  -DCMAKE_BUILD_TYPE=Release -DQUILLMERE_SANITIZE=ON -DQUILLMERE_TESTS=ON \
@@ -65,14 +72,17 @@ sanitize: .venv/dev-ready
 	.venv/bin/cmake --install build/sanitize --prefix build/sanitize/site >/dev/null
 	$(sanitized) $(pytest) -m 'not whole_search' $(TESTS)
 
-bench: build/installed .venv/bench-ready
+bench:
+	$(ready) build/installed .venv/bench-ready
 	$(python) benchmarks/run.py $(BENCH)
 
-format: .venv/dev-ready
+format:
+	$(ready) .venv/dev-ready
 	@.venv/bin/clang-format -i $(cpp)
 	.venv/bin/ruff check -q --fix . && .venv/bin/ruff format -q .
 
-check-format: .venv/dev-ready
+check-format:
+	$(ready) .venv/dev-ready
 	@.venv/bin/clang-format --dry-run -Werror $(cpp)
 	.venv/bin/ruff check -q . && .venv/bin/ruff format -q --check .
 
