@@ -221,7 +221,7 @@ def test_an_attempt_whose_events_are_settled_is_followed_up_after_a_crash(upload
 
 def test_a_question_about_what_is_due_does_not_look_at_what_is_stored(tmp_path, clock):
     store = open_store(tmp_path)
-    uploader = Uploader(store, "directory", "", clock)
+    uploader = Uploader(store, "directory", "http://service", clock)
     uploader.acquire_lease()
     count = 1500
     for instance in ("a", "b"):
@@ -255,7 +255,7 @@ def test_a_question_about_what_is_due_does_not_look_at_what_is_stored(tmp_path, 
 
 def test_a_claim_does_not_look_at_what_is_put_off(tmp_path, clock):
     store = open_store(tmp_path)
-    uploader = Uploader(store, "directory", "", clock)
+    uploader = Uploader(store, "directory", "http://service", clock)
     uploader.acquire_lease()
     capture(store, *(event(number, instance="z") for number in range(600)))
     costs = []
