@@ -59,7 +59,7 @@ endif
 sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
   LD_LIBRARY_PATH="$$PWD/build/sanitize" \
   LD_PRELOAD="$$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so) \
-libthread_end.so" \
+libbeside_sanitizers.so" \
   ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 \
   UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 
