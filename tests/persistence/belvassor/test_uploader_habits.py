@@ -75,12 +75,13 @@ def test_a_backlog_goes_fast_after_a_pause(uploader, store, service, clock):
 def test_a_service_that_is_away_is_asked_less_and_less(uploader, store, service, clock):
     capture(store, *map(event, range(100)))
     address = uploader.connection.address
-    with socket.create_server(("127.0.0.1", 0)) as closed:
-        uploader.connection.address = f"http://127.0.0.1:{closed.getsockname()[1]}"
-    for _ in range(500):
-        clock.seconds += 7
-        uploader.acquire_lease()
-        uploader.run_cycle()
+    with socket.socket() as deaf:
+        deaf.bind(("127.0.0.1", 0))  # or another test's service could take its port
+        uploader.connection.address = f"http://127.0.0.1:{deaf.getsockname()[1]}"
+        for _ in range(500):
+            clock.seconds += 7
+            uploader.acquire_lease()
+            uploader.run_cycle()
     assert rows(store, ATTEMPTS)[0][0] < 50
 
     uploader.connection.address = address
