@@ -17,7 +17,7 @@ import pytest
 import run_service
 from attempts import create
 from checkpoint_chain import find_faults
-from contributor_store import capture, event
+from contributor_store import WALLET, capture, event
 from local_search.backtester import Backtester
 from local_search.events import CONSENT, CONSENT_FILE
 from local_search.market import make_market
@@ -54,23 +54,26 @@ def kill(process):
     assert process.returncode in (0, -signal.SIGKILL), errors
 
 
+def empty_event(eval_id, wallet, instance):
+    """Under the id of an evaluation's own."""
+    return prepare_contributor_event(
+        event_type="evaluation",
+        event_schema_version=SCHEMA_VERSION,
+        wallet_address=wallet,
+        instance_id=instance,
+        occurred_at_utc="2026-01-01T00:00:00.000000Z",
+        source_record_type="signal_evaluation",
+        source_record_id=eval_id,
+        payload={},
+    )
+
+
 def event_ids(data_dir):
     """Of every evaluation on record, that of its event."""
     lanes = "SELECT contributor_source_id, author_id, instance_id FROM signal_evaluations"
     owners = {eval_id: owner for eval_id, *owner in rows(data_dir, lanes, STORE_FILE)}
     for (eval_id,) in rows(data_dir, "SELECT eval_id FROM evaluations"):
-        wallet, instance = owners[eval_id]
-        event = prepare_contributor_event(
-            event_type="evaluation",
-            event_schema_version=SCHEMA_VERSION,
-            wallet_address=wallet,
-            instance_id=instance,
-            occurred_at_utc="",
-            source_record_type="signal_evaluation",
-            source_record_id=eval_id,
-            payload={},
-        )
-        yield json.loads(event.metadata_bytes)["event_id"]
+        yield json.loads(empty_event(eval_id, *owners[eval_id]).metadata_bytes)["event_id"]
 
 
 def confirmed_ids(data_dir):
@@ -256,6 +259,19 @@ def test_many_earlier_evaluations_wait_for_the_disk_only_now_and_then(
     assert bring(tmp_path, service)
     assert len(service.held) == 600
     assert uploaded[0] < 50
+
+
+def test_an_earlier_evaluation_that_cannot_become_an_event_holds_up_no_other(
+    tmp_path, service, caplog
+):
+    RecordingContext(Backtester(make_market(1, days=1, assets=1)), tmp_path)
+    with closing(Store(tmp_path)) as store:
+        add_owner(store)
+        add(store, "signal_evaluations", *(evaluation(f"{n}", n) for n in range(3)))
+        capture(store, empty_event("1", WALLET, "one"))
+    assert bring(tmp_path, service)
+    assert len(service.held) == 3
+    assert "an earlier evaluation has become no event" in caplog.text
 
 
 def test_a_delivery_that_waits_lets_the_disk_rest(tmp_path, service, monkeypatch):
