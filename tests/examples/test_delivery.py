@@ -343,7 +343,7 @@ def test_nothing_is_lost_or_doubled_whoever_is_killed(tmp_path, start):
         def start_search(graphs=300):
             return start(
                 *("-m", "local_search", "--workers", 2, "--graphs", graphs),
-                *("--seed", rng.randrange(1000), "--data-dir", tmp_path),
+                *("--seed", rng.randrange(1, 1000), "--data-dir", tmp_path),
             )
 
         running = {start_search: start_search(), start_delivery: start_delivery()}
