@@ -56,10 +56,9 @@ endif
 
 # Only our libraries are instrumented, so the runtimes are loaded before the interpreter.
 # The interpreter itself leaks at exit; and objects must come from malloc to be watched.
+runtimes := $$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so)
 sanitized := PYTHONPATH=build/sanitize/site PYTHONMALLOC=malloc \
-  LD_LIBRARY_PATH="$$PWD/build/sanitize" \
-  LD_PRELOAD="$$($(CXX) -print-file-name=libasan.so) $$($(CXX) -print-file-name=libubsan.so) \
-libbeside_sanitizers.so" \
+  LD_LIBRARY_PATH="$$PWD/build/sanitize" LD_PRELOAD="$(runtimes) libbeside_sanitizers.so" \
   ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 \
   UBSAN_OPTIONS=print_stacktrace=1:halt_on_error=1
 

@@ -13,6 +13,7 @@ from pathlib import Path
 from types import SimpleNamespace
 
 from quillmere import private_files
+from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
 from quillmere.persistence import ambrecott, doskavel
 from quillmere.persistence.contributor_event_consent import (
     ContributorEventConsent,
@@ -117,12 +118,13 @@ def former_consents(data_dir: Path) -> set[ContributorEventConsent]:
 def wallet_of(data_dir: Path) -> str:
     """The one that the contributor has entered."""
     file = data_dir / WALLET_FILE
-    if not file.exists():
-        return NOBODY
     try:
-        return ambrecott._normalized_wallet(json.loads(file.read_text())["wallet_address"])
-    except (ValueError, LookupError, TypeError) as error:
-        raise RuntimeError(f"{file} does not say who the contributor is: {error!r}") from None
+        identity = resolve_identity_for_data_dir(data_dir)
+        return ambrecott._normalized_wallet(identity["wallet_address"])
+    except FileNotFoundError:
+        return NOBODY
+    except ValueError as error:
+        raise RuntimeError(f"{file} does not say who the contributor is: {error}") from None
 
 
 def capture_evaluations(

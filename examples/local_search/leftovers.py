@@ -1,6 +1,7 @@
-"""What searches have left on record that ended in the middle: killed, or out of room.
+"""What former searches have left to the next one.
 
-A signal that passed may not have reached the queue, and an attempt may still count as running.
+Of one that ended in the middle, killed or out of room, a signal that passed may not have reached the
+queue, and an attempt may still count as running. And what higher gates have refused may pass now.
 """
 
 import json

@@ -17,7 +17,7 @@ from typing import Any
 from weakref import ref
 
 _LONGEST_WAIT_SECONDS = 5.0
-_DELAY_SECONDS = 0.05
+_DELAY_SECONDS = 0.05  # of an interrupt, in which the hooks of others end, too
 
 _users: list[ref[Any]] = []
 _adding = threading.Lock()
@@ -28,7 +28,7 @@ class _Fork(threading.local):
     """Of this thread, while its hooks run."""
 
     locks: tuple[Any, ...] = ()  # that keep other threads from working
-    all_closed: bool | None = None
+    all_closed: bool | None = None  # None before and after
 
 
 _fork = _Fork()
@@ -74,7 +74,7 @@ def _close(user: Any) -> bool:
 
 
 def _begin() -> None:
-    if _fork.all_closed is not None:
+    if _fork.all_closed is not None:  # it is registered twice
         return
     _put_interrupts_off()
     deadline = time.monotonic() + _LONGEST_WAIT_SECONDS
