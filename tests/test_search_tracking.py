@@ -1,6 +1,9 @@
 """Several threads and processes record in one file."""
 
 import multiprocessing
+import os
+import subprocess
+import sys
 import threading
 from itertools import count
 
@@ -80,3 +83,64 @@ def test_a_process_forked_within_a_transaction_leaves_the_record_alone(tmp_path)
     assert in_child(lambda: tracker.update_submission_status("child", "found")) == 0
     with tracker.transaction() as connection:
         assert connection.execute("SELECT COUNT(*) FROM submissions").fetchone()[0] == 2
+
+
+def test_a_forked_process_leaves_a_transaction_while_its_parent_writes_the_next(tmp_path):
+    tracker, parent, (told, tell) = SearchTracker(tmp_path), os.getpid(), os.pipe()
+    try:
+        with tracker.transaction() as connection:
+            connection.execute("CREATE TABLE large (text)")
+            if (child := os.fork()) == 0:
+                os.read(told, 1)
+    finally:
+        if os.getpid() != parent:
+            os._exit(0)
+    with tracker.transaction() as connection:
+        rows = [["x" * 3000]] * 2000  # more than SQLite keeps in memory
+        connection.executemany("INSERT INTO large VALUES (?)", rows)
+        os.write(tell, b" ")
+        os.waitpid(child, 0)
+    with tracker.transaction() as connection:
+        assert connection.execute("SELECT COUNT(*) FROM large").fetchone()[0] == len(rows)
+        assert connection.execute("PRAGMA integrity_check").fetchone()[0] == "ok"
+
+
+# Each child leaves the transaction, and ends like any program.
+FORKS_WITHIN_TRANSACTIONS = """
+import os, sys, time
+from quillmere.search_tracking import SearchTracker
+
+tracker = SearchTracker(sys.argv[1])
+for number in range(60):
+    with tracker.transaction():
+        tracker.update_submission_status(f"{number}", "found")
+        if os.fork() == 0:
+            time.sleep(0.003 * (number % 10))
+            sys.exit()
+    for more in range(8):
+        tracker.update_submission_status(f"{number} {more}", "found")
+        if more % 3 == 0 and os.fork() == 0:
+            os._exit(0)
+"""
+RESETS_SIGNALS_IN_CHILDREN = """
+import os, signal
+
+signal.signal(signal.SIGTERM, print)
+os.register_at_fork(after_in_child=lambda: signal.signal(signal.SIGTERM, signal.SIG_DFL))
+from quillmere.persistence import forks
+
+if (pid := os.fork()) == 0:
+    os._exit(signal.getsignal(signal.SIGTERM) != signal.SIG_DFL)
+assert os.waitpid(pid, 0)[1] == 0 and signal.getsignal(signal.SIGTERM) is print
+"""
+
+
+def test_processes_forked_within_transactions_take_nothing_back(tmp_path):
+    subprocess.run([sys.executable, "-c", FORKS_WITHIN_TRANSACTIONS, tmp_path], check=True)
+    with SearchTracker(tmp_path).transaction() as connection:
+        assert connection.execute("SELECT COUNT(*) FROM submissions").fetchone()[0] == 60 * 9
+        assert connection.execute("PRAGMA integrity_check").fetchone()[0] == "ok"
+
+
+def test_a_program_may_change_its_signals_in_forked_processes():
+    subprocess.run([sys.executable, "-c", RESETS_SIGNALS_IN_CHILDREN], check=True)

@@ -108,7 +108,8 @@ class SearchTracker:
         with self._lock:
             connection, self._connection = self._connection, None
             if connection is not None:
-                connection.close()
+                with closing(connection):
+                    connection.rollback()
 
     __del__ = close  # by itself, a connection stays open until the collector comes, also in forks
 
@@ -158,9 +159,10 @@ class SearchTracker:
                 yield connection
                 return
             try:
-                with connection:
-                    connection.execute(begin)
-                    yield connection
+                connection.execute(begin)
+                yield connection
+                forks.check()
+                connection.commit()
             except BaseException:
                 self.close()
                 raise

@@ -8,6 +8,7 @@ It does not wait for ever: the other thread may wait for this one. What is forke
 unit of work runs, but opens no such file.
 """
 
+import ctypes
 import os
 import signal
 import sqlite3
@@ -20,7 +21,7 @@ _LONGEST_WAIT_SECONDS = 5.0
 _DELAY_SECONDS = 0.05  # of an interrupt, in which the hooks of others end, too
 
 _users: list[ref[Any]] = []
-_adding = threading.Lock()
+_adding = threading.RLock()
 _is_cut_off = False  # forked while a connection was open
 
 
@@ -50,6 +51,13 @@ def check() -> None:
         )
 
 
+def leave_open(connection: Any) -> None:
+    """For good, in a process that was forked within its transaction: whatever closes it, or rolls back,
+    would break what the parent writes.
+    """
+    ctypes.pythonapi.Py_IncRef(ctypes.py_object(connection))
+
+
 def _living_users() -> list[Any]:
     return [user for known in [*_users] if (user := known()) is not None]
 
@@ -61,11 +69,11 @@ def _take(lock: Any, deadline: float) -> bool:
     return is_taken
 
 
-def _close(user: Any) -> bool:
-    connection = user._connection
-    if connection:
-        if connection.in_transaction:  # of this very thread
-            return False
+def _close(user: Any, deadline: float) -> bool:
+    is_in_use = user._lock._is_owned()  # by this very thread
+    if not _take(user._lock, deadline) or is_in_use:
+        return False
+    if connection := user._connection:
         # Its log is read anew later; writing it into the file now would hold up the fork.
         connection.setconfig(sqlite3.SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE)
         connection.close()
@@ -76,10 +84,14 @@ def _close(user: Any) -> bool:
 def _begin() -> None:
     if _fork.all_closed is not None:  # it is registered twice
         return
-    _put_interrupts_off()
+    try:
+        _put_interrupts_off()
+    except BaseException as error:  # one was quicker
+        _come_again(error)
+        _put_interrupts_off()
     deadline = time.monotonic() + _LONGEST_WAIT_SECONDS
     closed = [_take(_adding, deadline)]
-    closed += [_take(user._lock, deadline) and _close(user) for user in _living_users()]
+    closed += [_close(user, deadline) for user in _living_users()]
     _fork.all_closed = all(closed)
 
 
@@ -93,8 +105,10 @@ def _end_in_parent() -> None:
 def _end_in_child() -> None:
     global _adding, _is_cut_off
     _is_cut_off = _is_cut_off or not _fork.all_closed
-    _adding = threading.Lock()
+    _adding = threading.RLock()
     for user in _living_users():
+        if user._connection:
+            leave_open(user._connection)
         user._lock, user._connection = threading.RLock(), None
     _fork.locks, _fork.all_closed = (), None
     _let_interrupts_come()
@@ -107,13 +121,24 @@ _handlers: dict[int, Any] = {}  # of the program, for which `_come_later` stands
 
 
 def _come_later(number: int, frame: Any) -> None:
-    main = threading.main_thread().ident
-    threading.Timer(_DELAY_SECONDS, signal.pthread_kill, (main, number)).start()
+    threading.Timer(_DELAY_SECONDS, _send, (threading.main_thread().ident, number)).start()
+
+
+def _come_again(error: BaseException) -> None:
+    """The one whose handler has raised this: SIGALRM, unless it is what the others' usually raise."""
+    usual = {KeyboardInterrupt: signal.SIGINT, SystemExit: signal.SIGTERM}
+    numbers = [number for kind, number in usual.items() if isinstance(error, kind)]
+    _come_later(*numbers or [signal.SIGALRM], None)
+
+
+def _send(main: int, number: int) -> None:
+    if callable(signal.getsignal(number)):  # or it would end the program, which has a new one
+        signal.pthread_kill(main, number)
 
 
 def _put_interrupts_off() -> None:
     if threading.current_thread() is threading.main_thread():  # no other is interrupted
-        for number in signal.SIGALRM, signal.SIGTERM, signal.SIGINT:
+        for number in signal.SIGINT, signal.SIGTERM, signal.SIGALRM:
             if callable(handler := signal.getsignal(number)):
                 _handlers.setdefault(number, handler)
                 signal.signal(number, _come_later)
@@ -121,12 +146,17 @@ def _put_interrupts_off() -> None:
 
 def _let_interrupts_come() -> None:
     if threading.current_thread() is threading.main_thread():
-        while _handlers:
-            number, handler = _handlers.popitem()
-            try:
-                signal.signal(number, handler)
-            except BaseException:  # it came at once
-                _come_later(number, None)
+        try:
+            while _handlers:
+                number = [*_handlers][-1]
+                if signal.getsignal(number) is _come_later:  # and nobody has set another one
+                    signal.signal(number, _handlers[number])
+                del _handlers[number]
+        except BaseException as error:  # one came at once
+            _come_again(error)
+        finally:
+            if _handlers:
+                _let_interrupts_come()
 
 
 # The first to be called is the last one here. It may be interrupted before it puts interrupts off:

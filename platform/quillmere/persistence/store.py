@@ -107,14 +107,18 @@ class _Store:
                         self._when_free(lambda: cursor.execute(begin))
                     result = operation(cursor, self.dialect)
                     if begin:
+                        self._check_process()  # it may have been forked meanwhile
                         self._require_transaction(connection)
                         connection.execute("COMMIT")
                     return result
             finally:
                 _thread.works = False
                 try:
-                    connection.rollback()
-                    self._connection = connection
+                    if os.getpid() == self._process:
+                        connection.rollback()
+                        self._connection = connection
+                    else:
+                        forks.leave_open(connection)
                 except BaseException as error:
                     # The next unit must not go on with what this one has begun.
                     with suppress(Exception):
@@ -163,9 +167,12 @@ class _Store:
         if not self._can_commit(connection):
             raise RuntimeError("the transaction ended before it could be committed")
 
-    def _check_use(self) -> None:
+    def _check_process(self) -> None:
         if os.getpid() != self._process:
             raise RuntimeError("a Store cannot be used in a process forked from its own")
+
+    def _check_use(self) -> None:
+        self._check_process()
         if _thread.works:  # what begins inside a unit of work would wait for that to end
             raise RuntimeError("a unit of work is already open on this thread")
         if self._closed:

@@ -1,5 +1,6 @@
 """The Store reports as stored what is stored, whatever happens in between."""
 
+import os
 import sqlite3
 import sys
 import threading
@@ -269,6 +270,22 @@ def test_a_forked_process_opens_a_store_of_its_own(place):
 
     assert in_child(work) == 0
     assert capture(store, event("c")).instance_sequences == (3,)
+
+
+def test_a_process_forked_within_a_unit_of_work_leaves_it_to_its_parent(place):
+    store, parent = place.open(), os.getpid()
+
+    def write(cursor, dialect):
+        set_author(cursor)
+        if child := os.fork():
+            os.waitpid(child, 0)
+
+    try:
+        store._run_contributor_transaction(write)
+    finally:
+        if os.getpid() != parent:
+            os._exit(0)
+    assert rows(store, "SELECT id FROM authors") == [("a",)]
 
 
 def test_a_forked_store_outlives_its_parents(place):
