@@ -1,8 +1,8 @@
 """Shows from outside whether a search runs on a data directory, and which searches do.
 
 Each has a seat: one locked byte of a file that stays empty. The system lets go of a lock when the
-process ends, however it ends, but also as soon as the process closes any descriptor of the file. So a
-process that may search there must not ask for the holder.
+process ends, however it ends, but also as soon as the process closes any descriptor of the file. So one
+that searches there keeps its descriptor, and asks with that.
 """
 
 import fcntl
@@ -16,13 +16,18 @@ from quillmere import private_files
 
 _FILE = "searches.lock"
 _LOCK = "hhqqi4x"  # as the system describes one: kind, whence, start, length, process
-_seats: dict[str, tuple[int, int, dict[str, int]]] = {}  # by file: process, descriptor, searches
+# By file and process: a descriptor, and the seats of the searches.
+_seats: dict[tuple[int, int, int], tuple[int, dict[str, int]]] = {}
 
 
 def holder(data_dir: str | Path) -> int | None:
     """The process id of a running search, or None when there is none."""
-    with suppress(FileNotFoundError), open(Path(data_dir) / _FILE) as file:
-        return _other_process(file.fileno(), 0, 0)
+    file = Path(data_dir) / _FILE
+    if os.access(file, os.W_OK):
+        descriptor, seats = _own_seats(data_dir)
+        return os.getpid() if seats else _other_process(descriptor, 0, 0)
+    with suppress(FileNotFoundError), open(file) as asked:  # this process cannot search there
+        return _other_process(asked.fileno(), 0, 0)
     return None
 
 
@@ -56,11 +61,15 @@ def is_taken(data_dir: str | Path, seat: int) -> bool:
 
 
 def _own_seats(data_dir: str | Path) -> tuple[int, dict[str, int]]:
-    """The same for every name of the directory; a link in it is not followed."""
-    # Strictly, or what a signal's handler raises could pass for a directory that is not there.
-    file = os.path.join(os.path.realpath(data_dir, strict=True), _FILE)
-    process, descriptor, seats = _seats.get(file, (None, -1, {}))
-    if process != os.getpid():
-        descriptor, seats = private_files.open_lock(file), {}
-        _seats[file] = os.getpid(), descriptor, seats
-    return descriptor, seats
+    """The same for every name of the directory, and others once it was removed and made anew."""
+    file = Path(data_dir) / _FILE
+    with suppress(FileNotFoundError):
+        if own := _seats.get(_key(os.lstat(file))):
+            return own
+    # Of two threads that come first, one leaves a second descriptor: closing it would end all locks.
+    descriptor = private_files.open_lock(file)
+    return _seats.setdefault(_key(os.fstat(descriptor)), (descriptor, {}))
+
+
+def _key(file: os.stat_result) -> tuple[int, int, int]:
+    return file.st_dev, file.st_ino, os.getpid()
