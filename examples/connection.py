@@ -31,8 +31,9 @@ class Connection:
     def __init__(self, address: str, clock: Callable[[], datetime]):
         if "@" in address:  # and do not show it: errors are logged
             raise ValueError("the address of a service holds no password")
-        if not address.startswith(("https://", "http://")):
-            raise ValueError(f"{address} does not begin with https:// or http://")
+        parts = urlsplit(address)
+        if parts.scheme not in ("https", "http") or not parts.hostname or parts.port == 0:
+            raise ValueError(f"{address} is not the address of a service: https://…")
         self.address = address.rstrip("/")
         self.clock = clock
         self.silence = {}  # by path: the requests without an answer, and when to try again
@@ -68,8 +69,8 @@ class Connection:
         except NO_SENSE as error:
             self.complain(path, error)
             tries = self.silence.get(path, (0, None))[0] + 1
-            # Half of what the thing itself has to wait, so that first another one is tried.
-            self.silence[path] = tries, self.clock() + timedelta(seconds=pause(tries) / 2)
+            # Much less than the thing itself has to wait: first, others are tried.
+            self.silence[path] = tries, self.clock() + timedelta(seconds=pause(tries) / 8)
             raise
         self.silence.pop(path, None)
         return answer

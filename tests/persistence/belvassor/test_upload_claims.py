@@ -30,17 +30,19 @@ def capture_lanes(store, lanes):
             )
 
 
-def add_waiting_attempts(store, instance, count, end):
+def add_waiting_attempts(store, instance, count, end, tries=1):
     for number in range(count):
         write(
             store,
             "INSERT INTO contributor_upload_attempts (attempt_id, wallet_address, instance_id,"
             " sequence_start, sequence_end, event_count, uncompressed_bytes, state,"
-            " created_at_utc, updated_at_utc) VALUES (?, ?, ?, 1, ?, 1, 1, 'status_polling', '', '')",
+            " created_at_utc, updated_at_utc, attempt_count)"
+            " VALUES (?, ?, ?, 1, ?, 1, 1, 'status_polling', '', '', ?)",
             f"{instance}-{number}",
             WALLET,
             instance,
             end,
+            tries,
         )
 
 
@@ -71,17 +73,19 @@ def no_more_than_two(events):
         # Four attempts fill an instance, eight a wallet …
         ({"a": "qq..", "b": ".."}, {"a": (4, 2)}, {}, ("b", 1, 2)),
         ({"a": "qq.", "b": "q.", "c": "q."}, {"a": (3, 2), "b": (3, 1), "c": (2, 1)}, {}, None),
-        # … but not one that has none …
-        ({"a": "q.", "b": "q.", "c": "."}, {"a": (4, 1), "b": (4, 1)}, {}, ("c", 1, 1)),
-        # … and what they wait for goes first.
-        ({"a": "q..q..", "b": ".."}, {"a": (4, 4)}, {}, ("a", 2, 3)),
-        ({"a": "qq.", "b": "q..", "c": "."}, {"a": (6, 2), "b": (2, 2)}, {}, ("b", 2, 2)),
+        ({"a": "q..q..", "b": ".."}, {"a": (4, 4)}, {}, ("b", 1, 2)),
+        ({"a": "q.", "b": "q.", "c": "."}, {"a": (4, 1), "b": (4, 1)}, {}, None),
+        # … until the service was asked in vain: then one that has none goes on …
+        ({"a": "q.", "b": "q.", "c": "."}, {"a": (4, 1), "b": (4, 1, 4)}, {}, ("c", 1, 1)),
+        # … and what the attempts wait for goes first.
+        ({"a": "q..q..", "b": ".."}, {"a": (4, 4, 4)}, {}, ("a", 2, 3)),
+        ({"a": "qq.", "b": "q..", "c": "."}, {"a": (6, 2), "b": (2, 2, 4)}, {}, ("b", 2, 2)),
     ],
 )
 def test_selection(uploader, store, lanes, attempts, options, claimed):
     capture_lanes(store, lanes)
-    for instance, (count, end) in attempts.items():
-        add_waiting_attempts(store, instance, count, end)
+    for instance, waiting in attempts.items():
+        add_waiting_attempts(store, instance, *waiting)
     batch = uploader.claim(WALLET, **options)
     assert (batch and (batch.instance_id, batch.sequence_start, batch.sequence_end)) == claimed
     leased = rows(
@@ -171,10 +175,14 @@ def test_a_failed_request_does_not_hold_up_the_lane(uploader, store, clock):
     for sequence in (2, 3, 4, 5):
         batch = uploader.claim(WALLET, max_events=1)
         assert batch.sequence_start == sequence
+        uploader.mark_sending(batch, 1)
         uploader.finish_upload(batch, ["durably_queued"])
-    assert uploader.claim(WALLET, max_events=1) is None
     clock.seconds = 1
-    assert uploader.claim(WALLET, max_events=1).sequence_start == 1
+    assert uploader.claim(WALLET, max_events=1) is None
+    while not (batch := uploader.claim(WALLET, max_events=1)):
+        uploader.finish_status(uploader.next_status_attempt(WALLET), complete=False)
+        clock.seconds += 1
+    assert batch.sequence_start == 1
     assert uploader.claim(WALLET, max_events=1) is None
 
 

@@ -82,7 +82,7 @@ def test_a_service_that_is_away_is_asked_less_and_less(uploader, store, service,
             clock.seconds += 7
             uploader.acquire_lease()
             uploader.run_cycle()
-    assert rows(store, ATTEMPTS)[0][0] < 50
+    assert rows(store, ATTEMPTS)[0][0] < 100
 
     uploader.connection.address = address
     for _ in range(3):
@@ -105,6 +105,25 @@ def test_a_batch_that_the_service_cannot_take_holds_up_no_other(uploader, store,
         clock.seconds += 1
         uploader.run_cycle()
     assert {sequence for *_, sequence in service.held} == {2, 3, 4, 5}
+
+
+def test_what_the_service_never_answers_holds_up_no_other_lane(uploader, store, service, clock):
+    status = service.status
+
+    def answer(body):
+        if json.loads(body)["instance_id"] == "a":
+            raise ValueError
+        return status(body)
+
+    service.status = answer
+    uploader.max_events = 1
+    for instance in "ab":
+        capture(store, *(event(number, instance=instance) for number in range(3)))
+    for _ in range(100):
+        clock.seconds += 5
+        uploader.acquire_lease()
+        uploader.run_cycle()
+    assert rows(store, CONFIRMED) == [("b", 3)]
 
 
 def test_an_uploader_without_the_lease_says_so(uploader, store, service, clock):

@@ -13,6 +13,7 @@ const Constant<long long> most_events{"_MAX_UPLOAD_EVENTS", 128};
 const Constant<long long> most_bytes{"_MAX_UPLOAD_BYTES", 256 * 1024};
 constexpr int most_attempts_of_wallet = 8;
 constexpr int most_attempts_of_instance = 4;
+constexpr int tries_in_vain = 4;  // an attempt's are its request and each question about it
 
 struct Claim {
   Object directory;
@@ -58,17 +59,31 @@ void take_over(const Sql& sql, const Claim& claim, Ref epoch) {
 // Of an attempt that may still get its events accepted.
 constexpr char is_active[] = "state IN ('prepared', 'sending', 'status_polling')";
 
-// The wallet's instances, found without a look at all of their events, each with the last event
-// that may be claimed. One that has enough attempts gets a further one only for events before the
-// end of its own: an attempt ends only when everything before it is delivered.
-Query with_lanes(const Sql& sql, const Claim& claim) {
-  Query count{"SELECT COUNT(*) AS active_count FROM contributor_upload_attempts WHERE "};
-  count.add(is_active);
-  count.add(" AND wallet_address = ?", claim.wallet);
-  const Object active = row_value({sql.one(count), "active_count"_n, 0});
-  const int enough =
-      to_integer(to_int(active)) < most_attempts_of_wallet ? most_attempts_of_instance : 1;
+// How many attempts an instance may have, or 0 if nothing more is to be claimed for this wallet;
+// and whether the service was asked in vain, about whatever attempt.
+struct Limits {
+  int of_instance;
+  bool in_vain;
+};
 
+Limits find_limits(const Sql& sql, const Claim& claim) {
+  Query count{
+      "SELECT COALESCE(SUM(CASE WHEN wallet_address = ? THEN 1 ELSE 0 END), 0) AS active_count, "
+      "COALESCE(MAX(attempt_count), 0) AS most_tries FROM contributor_upload_attempts WHERE ",
+      claim.wallet};
+  count.add(is_active);
+  const auto [active, tries] = columns(sql.one(count), {"active_count"_n, "most_tries"_n});
+  const bool in_vain = to_integer(to_int(tries)) >= tries_in_vain;
+  if (to_integer(to_int(active)) < most_attempts_of_wallet)
+    return {most_attempts_of_instance, in_vain};
+  return {in_vain ? 1 : 0, in_vain};
+}
+
+// The wallet's instances, found without a look at all of their events, each with the last event
+// that may be claimed. An attempt ends only when everything before it is delivered. So when the
+// service was asked in vain, an instance that has enough of them gets a further one for events
+// before the end of its own.
+Query with_lanes(const Claim& claim, Limits limits) {
   Query query{
       "WITH RECURSIVE instances(instance_id) AS (SELECT MIN(instance_id) FROM contributor_events "
       "WHERE wallet_address = ? UNION ALL SELECT (SELECT MIN(events.instance_id) "
@@ -77,11 +92,11 @@ Query with_lanes(const Sql& sql, const Claim& claim) {
       "WHERE instances.instance_id IS NOT NULL), ",
       claim.wallet, claim.wallet};
   query.add(
-      "lanes AS (SELECT instances.instance_id, "
-      "CASE WHEN COUNT(attempts.attempt_id) >= ? THEN MAX(attempts.sequence_end) ELSE ? END "
-      "AS last_sequence FROM instances LEFT JOIN contributor_upload_attempts AS attempts "
+      "lanes AS (SELECT instances.instance_id, CASE WHEN COUNT(attempts.attempt_id) < ? THEN ? "
+      "WHEN ? = 1 THEN MAX(attempts.sequence_end) ELSE 0 END AS last_sequence FROM instances LEFT "
+      "JOIN contributor_upload_attempts AS attempts "
       "ON attempts.wallet_address = ? AND attempts.instance_id = instances.instance_id AND ",
-      enough, INT64_MAX, claim.wallet);
+      limits.of_instance, INT64_MAX, limits.in_vain ? 1 : 0, claim.wallet);
   query.add(is_active);
   query.add(
       " WHERE instances.instance_id IS NOT NULL GROUP BY instances.instance_id) "
@@ -110,10 +125,10 @@ bool are_more(const Sql& sql, const Claim& claim, const char* find, int number) 
 // On the way through the lanes they are met soon, unless many events in front of them are put off.
 // Then they are looked for among all that are due. SQLite takes the tables of a CROSS JOIN in the
 // order in which they are written; PostgreSQL plans by itself what has a limit.
-Object find_first_of_lanes(const Sql& sql, const Claim& claim) {
+Object find_first_of_lanes(const Sql& sql, const Claim& claim, Limits limits) {
   constexpr int many_put_off = 1000;
   constexpr int few_due = 10'000;
-  Query query = with_lanes(sql, claim);
+  Query query = with_lanes(claim, limits);
   if (are_more(sql, claim, find_put_off, many_put_off) &&
       !are_more(sql, claim, find_due, few_due)) {
     query.add(
@@ -154,8 +169,9 @@ const Statement read_due{
 // The first due event of the first instance that has any, and those that may follow it in the same
 // request: a run has no gaps.
 Object find_candidates(const Sql& sql, const Claim& claim) {
-  if (!are_more(sql, claim, find_due, 0)) return make_tuple();
-  for (const Object& lane : iterate(find_first_of_lanes(sql, claim))) {
+  const Limits limits = find_limits(sql, claim);
+  if (limits.of_instance == 0 || !are_more(sql, claim, find_due, 0)) return make_tuple();
+  for (const Object& lane : iterate(find_first_of_lanes(sql, claim, limits))) {
     const auto [instance, last_of_lane, sequence] =
         columns(lane, {"instance_id"_n, "last_sequence"_n, "instance_sequence"_n});
     if (sequence.is_none()) continue;
