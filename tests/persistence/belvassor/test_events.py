@@ -76,6 +76,11 @@ def test_a_wallet_in_mixed_case_is_refused(store):
     assert capture(store, mixed).instance_sequences == (1,)
 
 
+def test_what_is_no_wallet_is_stored_as_it_is(store):
+    capture(store, with_metadata(event("a"), wallet_address="0xABC"))
+    assert rows(store, "SELECT wallet_address FROM contributor_events") == [("0xABC",)]
+
+
 def test_an_event_may_be_compacted_while_it_is_captured_again(database, tmp_path):
     store = open_store(tmp_path, database)
     capture(store, event("a"))

@@ -57,7 +57,8 @@ Object fingerprint_of(Ref metadata_bytes, Ref payload_sha256) {
 // Uploads and the service know a wallet in lower case only: what is written otherwise would be sent
 // for ever.
 void refuse_other_spelling(Ref wallet) {
-  if (!wallet.call("lower"_n).equals(wallet))
+  const auto known = attempt({PyExc_ValueError}, [&] { return normalized_wallet(wallet); });
+  if (known && !known->equals(wallet))
     conflict("prepared contributor wallet_address is not in lower case");
 }
 
