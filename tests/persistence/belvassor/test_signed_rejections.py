@@ -416,6 +416,18 @@ def test_a_rejection_under_a_key_that_is_still_unknown(client):
     client.trust.check_health()
 
 
+def test_a_key_comes_after_an_installation_that_did_not_help(client):
+    client.signing.set_key("c")
+    manifest = client.signing.publish()
+    client.deliver(3, {1: "c"})
+    assert client.resolve(1, 3) == (0, "security_quarantine")
+    with pytest.raises(RejectionTrustManifestError, match=KEPT):
+        client.install_again(client.signing.manifests[-2])
+    client.install_again(manifest)
+    client.trust.check_health()
+    assert client.resolve(1, 3) == (3, None)
+
+
 def test_a_key_is_revoked_while_its_rejection_is_kept(client):
     """It was kept without an attestation; only a new answer brings one."""
     client.signing.set_key("c")

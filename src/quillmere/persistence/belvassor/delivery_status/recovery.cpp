@@ -111,8 +111,9 @@ bool speaks_of(Ref item, Ref receipt, const KeptRejection& kept) {
          !kept.sequence.greater(part.hi) && !part.hi.greater(part.root_hi);
 }
 
-// Fails unless the rejection is believed now, and nothing has changed since it was kept.
-void check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
+// Fails unless the rejection is believed now, and nothing has changed since it was kept. Returns
+// whether it is still set aside, and not asked about again since an earlier installation.
+bool check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   require(sha256_hex(kept.bytes).equals(kept.digest), "quarantined status digest changed");
   const Object item = strict_json_object(kept.bytes);
   const Object receipt = normalized_receipt(item);
@@ -129,30 +130,30 @@ void check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   const Object work =
       sql.one(find_part, part.wallet, part.instance, part.root_lo, part.root_hi, part.lo, part.hi);
   const Object outbox_row = sql.one(find_outbox_row, kept.event_id);
+  if (work.is_none() && outbox_row.is_none()) return false;
   const auto has_code = [&](Ref row, Ref column) {
     return !row.is_none() && to_text(row_value(row, column, to_object(0))).equals(kept.code);
   };
   require(has_code(work, "last_error_code"_n) && has_code(outbox_row, "quarantine_code"_n),
           "quarantined lifecycle binding changed");
+  return true;
 }
 
 // Nothing that a kept rejection says may end the installation of new keys.
-bool is_believed_now(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
+void recover(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   const Object untrusted = bound("RejectionProofVerificationError"_n);
-  return attempt({untrusted.get(), PyExc_ValueError, PyExc_KeyError, PyExc_TypeError,
-                  PyExc_RecursionError},
-                 [&] {
-    check(sql, kept, cursor, dialect);
-    return true;
-  }).value_or(false);
-}
-
-void restore(const Sql& sql, const KeptRejection& kept) {
+  const auto is_set_aside = attempt(
+      {untrusted.get(), PyExc_ValueError, PyExc_KeyError, PyExc_TypeError, PyExc_RecursionError},
+      [&] { return check(sql, kept, cursor, dialect); });
+  if (!is_set_aside) return;
   const Part& part = kept.part;
-  sql.change_one("quarantined status work changed during proof recovery", reopen_part, part.wallet,
-                 part.instance, part.root_lo, part.root_hi, part.lo, part.hi, kept.code);
-  sql.change_one("quarantined outbox row changed during proof recovery", reopen_event,
-                 kept.event_id, kept.code);
+  if (*is_set_aside) {
+    sql.change_one("quarantined status work changed during proof recovery", reopen_part,
+                   part.wallet, part.instance, part.root_lo, part.root_hi, part.lo, part.hi,
+                   kept.code);
+    sql.change_one("quarantined outbox row changed during proof recovery", reopen_event,
+                   kept.event_id, kept.code);
+  }
   sql.change_one("quarantined proof changed during exact recovery delete", forget_kept,
                  kept.event_id, part.wallet, part.instance, kept.sequence, part.root_lo,
                  part.root_hi, part.lo, part.hi, kept.digest, kept.code);
@@ -166,8 +167,7 @@ Function recover_quarantined_full_rejections{
     const Object row =
         sql.one(read_kept, to_text(row_value(candidate, "event_id"_n, to_object(0))));
     if (row.is_none()) continue;
-    const KeptRejection kept{row};
-    if (is_believed_now(sql, kept, cursor, dialect)) restore(sql, kept);
+    recover(sql, KeptRejection{row}, cursor, dialect);
   }
   return count_rows(sql, count_kept_rejections);
 }};
