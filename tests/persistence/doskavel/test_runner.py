@@ -213,6 +213,14 @@ def test_a_store_that_only_takes_notes_is_told_of_each_record(monkeypatch, curso
     assert notes == ["own", upserts[0], "own", *upserts[1:]]
 
 
+def test_a_capture_that_writes_nothing_ends_no_batch(store, monkeypatch):
+    monkeypatch.setattr(store, "capture_contributor_events", lambda **bundle: None)
+    gate, reasons = new_gate(), iter(["too early", None])
+    gate.backfill_eligibility = lambda **_: next(reasons)
+    runner = new_runner(store, gate, load_records=lambda after, limit: [*map(new_record, "ab")])
+    assert runner.run_batch() == Result(1, 1, True, "b")
+
+
 def test_a_skip_is_one_row_with_its_last_reason(store):
     runner = new_runner(store)
     for reason in ("first", "second"):
@@ -253,3 +261,23 @@ def test_a_runner_refuses_what_it_cannot_use(changed, error, message):
     )
     with pytest.raises(error, match=message):
         new_runner(**{"store": store} | changed)
+
+
+def test_a_repository_may_run_a_unit_of_work_twice(store, monkeypatch):
+    """As one does that tries again when the server has refused the first."""
+    run = store._run_contributor_transaction
+
+    def run_again(operation):
+        def fail(cursor, dialect):
+            operation(cursor, dialect)
+            raise ConnectionError
+
+        with pytest.raises(ConnectionError):
+            run(fail)
+        return run(operation)
+
+    gate = new_gate()
+    gate.backfill_eligibility = lambda **_: "too early"
+    runner = new_runner(store, gate, load_records=lambda after, limit: [*map(new_record, "abc")])
+    monkeypatch.setattr(store, "_run_contributor_transaction", run_again)
+    assert runner.run_batch() == Result(0, 3, True, "c")

@@ -79,6 +79,8 @@ constexpr std::string_view write_checkpoint =
 constexpr std::string_view over_the_reached_one =
     " WHERE COALESCE(CAST(contributor_backfill_checkpoints.last_source_sort_key AS TEXT), '') = ?";
 
+Object as_reached(Ref key) { return key.is_none() ? Object{""_n} : to_text(key); }
+
 // Several processes may replay a family. So a batch writes only over the checkpoint that it has
 // last reached itself, which needs no order of keys: that is the database's own. A cursor that
 // could not tell whether it has written is not asked.
@@ -97,14 +99,18 @@ Method upsert_checkpoint{
   const Object result = execute(cursor, dialect, utf8(statement), to_tuple(values));
   if (in_turn && result.attr_or("rowcount"_n, None).equals(to_object(0)))
     raise_object(bound("_Overtaken"_n)());
+  if (!reached.is_none()) self.set_attr("_reached"_n, as_reached(last_key));
 }};
 
 Method record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
     [](Ref self, Ref record, Ref reason) {
-  const Object skip = make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason,
-                                   [](Ref self, Ref record, Ref reason, Ref cursor, Ref dialect) {
+  const Object reached = self.attr_or("_reached"_n, None);
+  const Object skip =
+      make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason, reached,
+                   [](Ref self, Ref record, Ref reason, Ref reached, Ref cursor, Ref dialect) {
+    self.set_attr("_reached"_n, reached);  // a repository may try once more
     execute(cursor, dialect,
             "INSERT INTO contributor_backfill_skips(source_family, source_record_id, reason_code, "
             "observed_at_utc) VALUES (?, ?, ?, ?) "
@@ -121,9 +127,11 @@ Method record_skip{
 Method mark_complete{
     "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
     [](Ref self, Ref last_key) {
+  const Object reached = self.attr_or("_reached"_n, None);
   const Object complete =
-      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key,
-                   [](Ref self, Ref last_key, Ref cursor, Ref dialect) {
+      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key, reached,
+                   [](Ref self, Ref last_key, Ref reached, Ref cursor, Ref dialect) {
+    self.set_attr("_reached"_n, reached);
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = last_key,
               "completed"_k = true);
   });
@@ -168,19 +176,16 @@ void require_ascending_records(Ref records) {
   }
 }
 
-// Notes which key the batch has reached, as long as it runs.
-class Progress {
+// As long as a batch runs, `_reached` is the key of the checkpoint that it has last written or
+// found.
+class Reached {
  public:
-  Progress(Ref runner, Ref key) : runner_(runner) { reach(key); }
-  ~Progress() {
+  Reached(Ref runner, Ref key) : runner_(runner) { runner.set_attr("_reached"_n, as_reached(key)); }
+  ~Reached() {
     finally([this] { runner_.set_attr("_reached"_n, None); });
   }
-  Progress(const Progress&) = delete;
-  Progress& operator=(const Progress&) = delete;
-
-  void reach(Ref key) {
-    runner_.set_attr("_reached"_n, key.is_none() ? Object{""_n} : to_text(key));
-  }
+  Reached(const Reached&) = delete;
+  Reached& operator=(const Reached&) = delete;
 
  private:
   Ref runner_;
@@ -197,7 +202,7 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
-  Progress progress{self, last_key};
+  const Reached reached{self, last_key};
   int captured = 0;
   int skipped = 0;
   const auto complete = attempt({bound("_Overtaken"_n).get()}, [&] {
@@ -212,7 +217,6 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
         ++skipped;
       }
       last_key = record.attr("source_sort_key"_n);
-      progress.reach(last_key);
     }
     const bool is_last = records.size() < to_integer(batch_size);
     if (is_last) self.call("_mark_complete"_n, last_key);

@@ -81,13 +81,12 @@ Method stop{"ContributorEventBackfillWorker.stop(self, *, drain_timeout: float =
     self.attr("_stop"_n).call("set"_n);
   }
   const Object thread = self.attr("_thread"_n);
-  const auto join = [&] { return thread.call("join"_n, "timeout"_k = drain_timeout); };
-  if (!thread.is_none() && thread.call("is_alive"_n).truth()) {
-    join();
+  if (!thread.is_none()) {
+    attempt({PyExc_RuntimeError}, [&] {  // one that could not be started
+      return thread.call("join"_n, "timeout"_k = drain_timeout);
+    });
     if (thread.call("is_alive"_n).truth())
       raise(PyExc_TimeoutError, "contributor event backfill worker did not stop");
-  } else if (!thread.is_none()) {
-    attempt({PyExc_RuntimeError}, join);  // fails for one that could not be started
   }
   self.set_attr("_shutdown_complete"_n, true);
   self.call("check_health"_n, "allow_stopped"_k = true);
