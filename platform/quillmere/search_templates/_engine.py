@@ -92,6 +92,7 @@ __all__ = [
     "_submission_correlation_threshold_and_pool",
     "_submission_mi_threshold_and_pool",
     "_submission_pnl_mi_from_backtest_or_compute",
+    "_submitted_stats_payload_from_backtest",
     "_write_evaluation_attempt_marker",
     "analyze_halvaric",
     "evaluate_threshold_gates",
@@ -101,6 +102,7 @@ __all__ = [
 ]
 
 _SDK_RUNTIME_NOT_READY_REJECTION_DETAIL = "The runtime lacks a setting that evaluations need."
+_submitted_stats_payload_from_backtest = None  # signals go with their statistics as they are
 
 
 def _graph_depth_for_attempt_marker(graph):

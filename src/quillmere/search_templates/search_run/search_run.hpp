@@ -16,9 +16,8 @@ Object requested_jobs(Ref context);
 // whose batch it is.
 void log_worker_count(Ref resolution, Ref context, const char* scope);
 
-// The class of a template whose settings are fixed once it is made: a slot for each, and a last
-// one,
-// "_frozen", that closes it. Its constructor fills them by `store`.
+// The class of a template whose settings are fixed once it is made: a slot for each, and at last
+// "_frozen", which closes it. Its constructor fills them by `store`.
 ClassBody template_class(const char* name, std::initializer_list<const char*> settings);
 
 // Past the guard below.

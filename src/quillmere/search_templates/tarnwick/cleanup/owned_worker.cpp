@@ -167,7 +167,7 @@ PyObject* own_start = nullptr;
 // ours are called for one worker after the other.
 bool can_start_together(const std::vector<Object>& workers) {
   const auto starts_as_ours = [](const Object& worker) {
-    return Ref{worker.type()}.attr("start"_n).is(own_start);
+    return Ref{worker.type()}.attr_or("start"_n, None).is(own_start);
   };
   return all_own(capture_managed_process_group, owned_process_group_id, select_anchor_program,
                  open_process_exit_sentinel, read_process_identity) &&
