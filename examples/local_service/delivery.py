@@ -87,9 +87,13 @@ def _deliver(
         waiting, last_change = None, time.monotonic()
         while not stop.is_set():
             signals = ask_about_signals()
-            for _ in range(BATCHES):
-                if not (uncaptured := capture_evaluations(data_dir, store, gate, owner)):
-                    break
+            is_disk_full = False
+            try:
+                for _ in range(BATCHES):
+                    if not (uncaptured := capture_evaluations(data_dir, store, gate, owner)):
+                        break
+            except belvassor.ContributorAdmissionBackpressure:
+                uncaptured, is_disk_full = 0, True  # what has become events can still go
             uploader.acquire_lease()
             try:
                 uploader.run_cycle()
@@ -102,9 +106,13 @@ def _deliver(
                 lane for lane in uploader.read(LEFT) if lane["instance_id"] not in uploader.taken
             ]
             if not (signals or uncaptured or left):
+                if is_disk_full:
+                    needed = belvassor.default_contributor_disk_reserve_policy().reserve_bytes
+                    raise RuntimeError(f"{data_dir} needs {needed >> 20} MB of free space")
                 return not uploader.taken
             events = uncaptured + sum(lane["events"] for lane in left)
-            show(f"{signals:,} signals and {events:,} events wait for an answer")
+            others = ", new ones for free space" * is_disk_full
+            show(f"{signals:,} signals and {events:,} events wait for an answer{others}")
             if waiting != (signals, events):
                 waiting, last_change = (signals, events), time.monotonic()
             if not uncaptured:

@@ -209,6 +209,18 @@ def test_a_data_directory_that_was_copied(tmp_path, service, when):
     assert len(service.held) == 4 + (2 if when == "searched" else 1)
 
 
+def test_a_disk_without_room_holds_up_only_new_events(tmp_path, service, monkeypatch):
+    with closing(Store(tmp_path)) as store:
+        capture(store, event("a"))
+    evaluate(tmp_path, "volume")
+    with monkeypatch.context() as patch, pytest.raises(RuntimeError, match="MB of free space"):
+        patch.setattr("shutil.disk_usage", lambda folder: SimpleNamespace(free=2**20))
+        bring(tmp_path, service)
+    assert len(service.held) == 1
+    assert bring(tmp_path, service)
+    assert len(service.held) == 2
+
+
 def test_what_earlier_versions_have_numbered_twice_holds_up_nothing(tmp_path, service, caplog):
     original, copy = tmp_path / "original", tmp_path / "copy"
     for data_dir in original, copy:
