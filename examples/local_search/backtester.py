@@ -172,5 +172,6 @@ def _sharpe(profit: np.ndarray) -> float:
 
 def _correlation(left: np.ndarray, right: np.ndarray) -> float:
     left, right = left - left.mean(), right - right.mean()
-    size = np.sqrt((left @ left) * (right @ right))
-    return float(left @ right / size) if size > 0.0 else 0.0
+    # Not by `@`, which starts a thread for each core in every worker.
+    size = np.sqrt((left * left).sum() * (right * right).sum())
+    return float((left * right).sum() / size) if size > 0.0 else 0.0

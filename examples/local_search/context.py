@@ -11,7 +11,7 @@ from .rotations import ROTATIONS
 class EraConfig:
     max_depth: int = 4
     max_node_count: int = 40
-    buffer_duration_minutes: int = 390
+    buffer_duration_minutes: int = 5 * 390  # over all levels: a window may take an equal share
     frequency: str = "1min"
     is_correlation_threshold: float = 0.7  # with the signals of a pool
 

@@ -124,7 +124,8 @@ def wallet_of(data_dir: Path) -> str:
     except FileNotFoundError:
         return NOBODY
     except ValueError as error:
-        raise RuntimeError(f"{file} does not say who the contributor is: {error}") from None
+        wanted = '{"wallet_address": "0x…"}, with 40 hexadecimal digits'
+        raise RuntimeError(f"{file} has to say {wanted}: {error}") from None
 
 
 def capture_evaluations(

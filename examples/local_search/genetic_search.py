@@ -23,7 +23,8 @@ Its workers are copies of your program. A library with threads of its own hangs 
 has used it before: let another program prepare the data.
 
 Like the package's own searches, it runs with PYTHONPATH=examples. The next one in the same folder
-goes on with other graphs, also when the market has grown. What they have found is delivered by
+goes on with other graphs, and once the market has doubled, also with those that were refused. What they
+have found is delivered by
 
     PYTHONPATH=examples .venv/bin/python -m local_service --data-dir my_search
 

@@ -52,7 +52,9 @@ CREATE TABLE IF NOT EXISTS evaluations (
     rejection_reason TEXT,
     sharpe REAL,
     unseen_sharpe REAL,
-    elapsed_seconds REAL
+    elapsed_seconds REAL,
+    named_universe TEXT NOT NULL DEFAULT 'made-up market',  -- older records know one market only
+    minutes INTEGER  -- of the market, if they were counted
 );
 CREATE INDEX IF NOT EXISTS evaluations_by_graph ON evaluations (graph_json);
 CREATE INDEX IF NOT EXISTS evaluations_by_result ON evaluations (passed, sharpe);
@@ -69,18 +71,21 @@ CREATE TABLE IF NOT EXISTS run_metrics (
     metrics_json TEXT NOT NULL
 );
 """
-# Older records know one market only.
-NAMED_UNIVERSE = """
-ALTER TABLE evaluations ADD COLUMN named_universe TEXT NOT NULL DEFAULT 'made-up market'
-"""
+# What older records lack.
+COLUMNS_SINCE = ("named_universe TEXT NOT NULL DEFAULT 'made-up market'", "minutes INTEGER")
 _OF_MARKET = """
 FROM evaluations JOIN simulation_attempts USING (attempt_id)
 WHERE named_universe = :name AND market_id = :number AND sharpe IS NOT NULL
 """
-_KNOWN = f"SELECT 1 {_OF_MARKET} AND evaluations.graph_json = :graph LIMIT 1"
+# What was refused on less than half of the minutes may be another one now.
+_KNOWN = f"""
+SELECT 1 {_OF_MARKET} AND evaluations.graph_json = :graph
+AND (passed OR minutes IS NULL OR 2 * minutes >= :minutes) LIMIT 1
+"""
 # The last word on each graph: SQLite takes all columns from the row with the highest number.
 _REFUSED = f"""
-SELECT evaluations.graph_json, passed, generated_stats_json, MAX(evaluations.rowid) {_OF_MARKET}
+SELECT evaluations.graph_json, passed, generated_stats_json, threshold_gate_json,
+    MAX(evaluations.rowid) {_OF_MARKET}
 AND evaluations.graph_json IN (
     SELECT graph_json FROM evaluations WHERE passed = 0 AND sharpe >= :sharpe_min
 )
@@ -122,7 +127,7 @@ class RecordingContext(SearchContext):
         # A worker counts what it merely shares with this process, the market above all.
         shared = _search_process_defaults.process_rss_bytes(os.getpid()) or 0
         usual = _search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
-        self._worker_memory_limit_bytes = usual + shared
+        self._worker_memory_limit_bytes = shared + max(usual, machine_memory() // max(workers, 1))
         self._stop_event = stop or threading.Event()
         self._submission_cancelled = self._stop_event.is_set
 
@@ -132,30 +137,40 @@ class RecordingContext(SearchContext):
         self._last_evaluation_record = None
         self._evidence = {}
         self._activated_attempt = None
-        self._market = {"name": self._named_universe, "number": str(self._market_id)}
+        self._market = {
+            "name": self._named_universe,
+            "number": str(self._market_id),
+            "minutes": len(backtester.market.returns),
+        }
         with self._tracker.transaction() as connection:
             connection.executescript(SCHEMA)
-            with suppress(sqlite3.OperationalError):  # it has this column
-                connection.execute(NAMED_UNIVERSE)
+            for column in COLUMNS_SINCE:
+                with suppress(sqlite3.OperationalError):  # it has this one
+                    connection.execute(f"ALTER TABLE evaluations ADD COLUMN {column}")
             newest = connection.execute("SELECT COALESCE(MAX(rowid), 0) FROM evaluations")
             (self.rows_before,) = newest.fetchone()
 
     def is_known(self, graph: dict) -> bool:
-        """Whether this market's searches have evaluated it."""
+        """Whether this market's searches know what it is worth."""
         with self._tracker.transaction("BEGIN") as connection:
             found = connection.execute(_KNOWN, self._market | {"graph": calderun.json_text(graph)})
             return found.fetchone() is not None
 
     def refused_graphs(self) -> list[dict]:
-        """What other gates have refused and these would let pass, the highest ratio first."""
+        """What was refused for figures that pass now, the highest ratio first."""
+
+        def is_refused(figures: str, thresholds: dict) -> bool:
+            return bool(broken_gates(SimpleNamespace(**json.loads(figures)), thresholds))
+
         lowest = {"sharpe_min": self._thresholds.get("sharpe_min", -math.inf)}
         with self._tracker.transaction("BEGIN") as connection:
             rows = connection.execute(_REFUSED, self._market | lowest).fetchall()
         return [
             json.loads(graph)
-            for graph, passed, stats, _ in rows
+            for graph, passed, figures, gate, _ in rows
             if not passed
-            and not broken_gates(SimpleNamespace(**json.loads(stats)), self._thresholds)
+            and is_refused(figures, json.loads(gate)["threshold_set"])
+            and not is_refused(figures, self._thresholds)
         ]
 
     def _evaluate_for_template(self, graph: dict) -> dict:
@@ -243,6 +258,7 @@ class RecordingContext(SearchContext):
                 sharpe=getattr(stats, "sharpe", None),
                 unseen_sharpe=getattr(stats, "unseen_sharpe", None),
                 elapsed_seconds=expression_elapsed_seconds,
+                minutes=self._market["minutes"],
             )
         self._last_evaluation_record = {
             "graph": graph,
@@ -343,6 +359,10 @@ class RecordingContext(SearchContext):
         places = ", ".join(f":{name}" for name in values)
         with self._tracker.transaction() as connection:
             connection.execute(f"INSERT INTO {table} ({names}) VALUES ({places})", values)
+
+
+def machine_memory() -> int:
+    return os.sysconf("SC_PHYS_PAGES") * os.sysconf("SC_PAGE_SIZE")
 
 
 def _failure_evidence(failure) -> dict:

@@ -22,13 +22,14 @@ from .backtester import Stats
 from .signals import Signal, best, formula
 
 TOO_GOOD = 100
+LONGEST_ERROR = 300  # characters
 HANGING = """Perhaps they hang: a library with threads of its own does so in the workers if this \
 program has used it before the search."""
 
 
 def in_one_line(error: Exception) -> str:
     """Its type, its text and its last line that is not a library's."""
-    text = " ".join(str(error).split())
+    text = " ".join(str(error).split())[:LONGEST_ERROR]
     places = traceback.extract_tb(error.__traceback__)
     own = [place for place in places if not re.search(r"/lib/python3|\.cpp$", place.filename)]
     place = (own or places)[-1]
@@ -168,8 +169,8 @@ def print_found(data_dir: Path) -> int:
     try:
         with open_record(data_dir) as connection:
             found = connection.execute(
-                "SELECT evaluations.eval_id, sharpe, named_universe, market_id, evaluations.graph_json,"
-                " status, submissions.rejection_reason"
+                "SELECT evaluations.eval_id, sharpe, unseen_sharpe, named_universe, market_id,"
+                " evaluations.graph_json, status, submissions.rejection_reason"
                 " FROM evaluations JOIN simulation_attempts USING (attempt_id)"
                 " LEFT JOIN submissions ON submissions.submission_id = evaluations.eval_id"
                 " WHERE passed ORDER BY named_universe, market_id, sharpe DESC"
@@ -177,9 +178,12 @@ def print_found(data_dir: Path) -> int:
     except sqlite3.Error as error:
         print(f"The record in {data_dir} cannot be read: {error}", file=sys.stderr)
         return 1
-    for eval_id, sharpe, market, number, graph, *answer in found:
+    for eval_id, sharpe, unseen_sharpe, market, number, graph, *answer in found:
+        ratios = f"{sharpe:6.1f}  {math.nan if unseen_sharpe is None else unseen_sharpe:6.1f}"
         signal = formula(json.loads(graph))
-        print(visible(f"{eval_id}  {market} {number}  {sharpe:6.1f}  {outcome(*answer)}  {signal}"))
+        print(visible(f"{eval_id}  {market} {number}  {ratios}  {outcome(*answer)}  {signal}"))
+    if not found:
+        print("No signal has passed the gates.", file=sys.stderr)
     return 0
 
 
@@ -197,7 +201,7 @@ def print_record(file: Path, run_id: str, rows_before: int) -> None:
         graphs = connection.execute(
             "SELECT graph_json, sharpe, unseen_sharpe, passed,"
             " eval_id IN (SELECT eval_id FROM submission_queue)"
-            " AND eval_id NOT IN (SELECT submission_id FROM submissions)"
+            " AND eval_id NOT IN (SELECT submission_id FROM submissions), rejection_reason"
             " FROM evaluations WHERE rowid > ? AND product_run_id = ?",
             [rows_before, run_id],
         ).fetchall()
@@ -206,15 +210,17 @@ def print_record(file: Path, run_id: str, rows_before: int) -> None:
         ).fetchone()
     passing = [
         Signal(json.loads(graph), sharpe, math.nan if unseen_sharpe is None else unseen_sharpe)
-        for graph, sharpe, unseen_sharpe, passed, _ in graphs
+        for graph, sharpe, unseen_sharpe, passed, *_ in graphs
         if passed
     ]
     if passing:
         print_best(passing)
     else:
-        print("No signal has passed the gates.")
+        reasons = Counter(reason.replace("_", " ") for *_, reason in graphs if reason)
+        refused = ", ".join(f"{count} {reason}" for reason, count in reasons.most_common())
+        print(f"No signal has passed the gates{': ' * bool(refused)}{refused}.")
     evaluated = sum(sharpe is not None for _, sharpe, *_ in graphs)
-    queued = sum(waits for *_, waits in graphs)
+    queued = sum(waits for *_, waits, _ in graphs)
     print(f"\n{evaluated} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
     if others:
         print(f"In other searches, {others} passed: local_search --found lists all.")

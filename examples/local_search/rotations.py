@@ -1,8 +1,8 @@
 """The functions that signals are made of.
 
 Each is declared once. Its arguments without a default are data, which it can read but not change;
-those with one are settings, such as a window in minutes. Every function gives finite numbers for
-finite numbers, and for a minute looks at no later one. The subfamily says what is better about a
+those with one are settings, such as a window of up to 390 minutes. Every function gives finite numbers
+for finite numbers, and for a minute looks at no later one. The subfamily says what is better about a
 signal once the function stands above it.
 
 Give a function that you have changed another name: what was evaluated under the old one is known.

@@ -65,6 +65,7 @@ def test_an_attempt_ends_as_its_evaluation_did(tmp_path, measured, disposition, 
 def test_a_large_market_is_no_memory_of_a_worker(tmp_path, monkeypatch):
     usual = "quillmere.search_templates._search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES"
     monkeypatch.setattr(usual, 100 * 2**20)
+    monkeypatch.setattr("local_search.recording.machine_memory", lambda: 0)
     market = replace(MARKET, features=MARKET.features | {"large": np.ones((780, 5 * 2**13))[:, :5]})
     context = RecordingContext(Backtester(market, thresholds=THRESHOLDS), tmp_path)
     (result,) = genetic._evaluate_candidate_batch(context, [graph("negate", graph("volume"))])
@@ -77,6 +78,31 @@ def test_a_search_asks_what_is_known_while_another_one_writes(tmp_path):
         other.execute("BEGIN IMMEDIATE")
         assert not context.is_known(graph("volume"))
         assert context.refused_graphs() == []
+
+
+def evaluate(directory, thresholds, *graphs, market=MARKET):
+    context = RecordingContext(Backtester(market, thresholds=thresholds), directory)
+    genetic._evaluate_candidate_batch(context, [*graphs])
+
+
+def test_only_what_was_refused_for_its_figures_is_evaluated_again(tmp_path):
+    """The gates of the pool would refuse the same graphs in each search."""
+    pooled, turned = graph("negate", graph("volume")), graph("negate", graph("return"))
+    pool = {"turnover_max": 2.0, "is_pnl_mi_threshold": 1e9}
+    evaluate(tmp_path, pool, pooled)
+    evaluate(tmp_path, {"turnover_max": 0.001}, turned)
+    context = RecordingContext(Backtester(MARKET, thresholds=pool), tmp_path)
+    assert context.is_known(pooled)
+    assert context.refused_graphs() == [turned]
+
+
+def test_what_was_refused_on_little_data_may_be_drawn_again(tmp_path):
+    refused = graph("negate", graph("volume"))
+    evaluate(tmp_path, {"sharpe_min": 1e9}, refused)
+    for days, is_known in (3, True), (5, False):
+        market = make_market(1, days=days, assets=5)
+        context = RecordingContext(Backtester(market, thresholds=THRESHOLDS), tmp_path)
+        assert context.is_known(refused) == is_known
 
 
 def test_an_attempt_ends_only_together_with_its_evaluation(tmp_path, monkeypatch):
