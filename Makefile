@@ -1,9 +1,9 @@
 # make test       set up, build, install, run the tests (TESTS=tests/... for a part of them)
 # make search     set up, build, install, and search a made-up market for signals
 # make deliver    bring what searches have found to a made-up service, and see what it says
-# make sanitize   the tests under the sanitizers, but for whole searches
+# make sanitize   the tests under the sanitizers, except whole searches
 # make bench      the benchmarks (BENCH=name for one of them)
-# make format     lay out all code; make check-format only looks
+# make format     format all code; make check-format only looks
 
 SHELL := bash
 export PIP_DISABLE_PIP_VERSION_CHECK := 1

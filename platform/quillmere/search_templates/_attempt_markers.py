@@ -1,4 +1,4 @@
-"""Which evaluations are running, for those who look at a search from outside."""
+"""Which step each evaluation of this process has come to."""
 
 from itertools import count
 
