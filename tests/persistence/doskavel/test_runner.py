@@ -213,8 +213,15 @@ def test_a_store_that_only_takes_notes_is_told_of_each_record(monkeypatch, curso
     assert notes == ["own", upserts[0], "own", *upserts[1:]]
 
 
-def test_a_capture_that_writes_nothing_ends_no_batch(store, monkeypatch):
-    monkeypatch.setattr(store, "capture_contributor_events", lambda **bundle: None)
+@pytest.mark.parametrize(
+    "capture",
+    [
+        lambda **bundle: None,
+        lambda source_mutation, **events: source_mutation(SimpleNamespace(execute=print)),
+    ],
+)
+def test_a_capture_that_writes_nothing_ends_no_batch(store, monkeypatch, capture):
+    monkeypatch.setattr(store, "capture_contributor_events", capture)
     gate, reasons = new_gate(), iter(["too early", None])
     gate.backfill_eligibility = lambda **_: next(reasons)
     runner = new_runner(store, gate, load_records=lambda after, limit: [*map(new_record, "ab")])

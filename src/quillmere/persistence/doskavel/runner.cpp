@@ -79,8 +79,6 @@ constexpr std::string_view write_checkpoint =
 constexpr std::string_view over_the_reached_one =
     " WHERE COALESCE(CAST(contributor_backfill_checkpoints.last_source_sort_key AS TEXT), '') = ?";
 
-Object as_reached(Ref key) { return key.is_none() ? Object{""_n} : to_text(key); }
-
 // Several processes may replay a family. So a batch writes only over the checkpoint that it has
 // last reached itself, which needs no order of keys: that is the database's own. A cursor that
 // could not tell whether it has written is not asked.
@@ -97,20 +95,18 @@ Method upsert_checkpoint{
   if (in_turn) append(values, reached);
   const Object statement = text(write_checkpoint, in_turn ? over_the_reached_one : "");
   const Object result = execute(cursor, dialect, utf8(statement), to_tuple(values));
-  if (in_turn && result.attr_or("rowcount"_n, None).equals(to_object(0)))
+  if (!in_turn) return;
+  if (result.attr_or("rowcount"_n, None).equals(to_object(0)))
     raise_object(bound("_Overtaken"_n)());
-  if (!reached.is_none()) self.set_attr("_reached"_n, as_reached(last_key));
+  self.set_attr("_written"_n, last_key);
 }};
 
 Method record_skip{
     "ContributorEventBackfillRunner._record_skip(self, record: ContributorBackfillRecord, "
     "reason: str) -> None",
     [](Ref self, Ref record, Ref reason) {
-  const Object reached = self.attr_or("_reached"_n, None);
-  const Object skip =
-      make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason, reached,
-                   [](Ref self, Ref record, Ref reason, Ref reached, Ref cursor, Ref dialect) {
-    self.set_attr("_reached"_n, reached);  // a repository may try once more
+  const Object skip = make_closure("skip(cursor: Any, dialect: str) -> None", self, record, reason,
+                                   [](Ref self, Ref record, Ref reason, Ref cursor, Ref dialect) {
     execute(cursor, dialect,
             "INSERT INTO contributor_backfill_skips(source_family, source_record_id, reason_code, "
             "observed_at_utc) VALUES (?, ?, ?, ?) "
@@ -127,11 +123,9 @@ Method record_skip{
 Method mark_complete{
     "ContributorEventBackfillRunner._mark_complete(self, last_key: str | None) -> None",
     [](Ref self, Ref last_key) {
-  const Object reached = self.attr_or("_reached"_n, None);
   const Object complete =
-      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key, reached,
-                   [](Ref self, Ref last_key, Ref reached, Ref cursor, Ref dialect) {
-    self.set_attr("_reached"_n, reached);
+      make_closure("complete(cursor: Any, dialect: str) -> None", self, last_key,
+                   [](Ref self, Ref last_key, Ref cursor, Ref dialect) {
     self.call("_upsert_checkpoint"_n, cursor, "dialect"_k = dialect, "last_key"_k = last_key,
               "completed"_k = true);
   });
@@ -176,16 +170,24 @@ void require_ascending_records(Ref records) {
   }
 }
 
-// As long as a batch runs, `_reached` is the key of the checkpoint that it has last written or
-// found.
-class Reached {
+// Notes which key the batch has reached, as long as it runs: that of the checkpoint which it has
+// found or written. Only after each record, since a repository may try to write one twice.
+class Progress {
  public:
-  Reached(Ref runner, Ref key) : runner_(runner) { runner.set_attr("_reached"_n, as_reached(key)); }
-  ~Reached() {
+  Progress(Ref runner, Ref key) : runner_(runner) {
+    runner.set_attr("_written"_n, key);
+    note();
+  }
+  ~Progress() {
     finally([this] { runner_.set_attr("_reached"_n, None); });
   }
-  Reached(const Reached&) = delete;
-  Reached& operator=(const Reached&) = delete;
+  Progress(const Progress&) = delete;
+  Progress& operator=(const Progress&) = delete;
+
+  void note() {
+    const Object key = runner_.attr("_written"_n);
+    runner_.set_attr("_reached"_n, key.is_none() ? Object{""_n} : to_text(key));
+  }
 
  private:
   Ref runner_;
@@ -202,7 +204,7 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
   const Object batch_size = self.attr("batch_size"_n);
   const Object records = to_tuple(self.call("load_records"_n, last_key, batch_size));
   require_ascending_records(records);
-  const Reached reached{self, last_key};
+  Progress progress{self, last_key};
   int captured = 0;
   int skipped = 0;
   const auto complete = attempt({bound("_Overtaken"_n).get()}, [&] {
@@ -217,6 +219,7 @@ Method run_batch{"ContributorEventBackfillRunner.run_batch(self) -> ContributorB
         ++skipped;
       }
       last_key = record.attr("source_sort_key"_n);
+      progress.note();
     }
     const bool is_last = records.size() < to_integer(batch_size);
     if (is_last) self.call("_mark_complete"_n, last_key);
