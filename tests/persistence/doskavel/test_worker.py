@@ -1,7 +1,7 @@
 """The thread that drives the runners, and what its owner learns of it."""
 
 import threading
-from unittest.mock import Mock
+from unittest.mock import Mock, call
 
 import pytest
 from contributor_store import rows
@@ -52,7 +52,7 @@ def test_passes_go_on_until_all_are_complete(second, calls):
     worker.stop()
     worker._thread = Mock(**{"is_alive.return_value": False})
     worker.stop()
-    worker._thread.join.assert_called_once_with(timeout=5.0)
+    assert worker._thread.mock_calls == [call.join(timeout=5.0), call.is_alive()]
     assert worker.shutdown_complete
 
 
@@ -80,6 +80,16 @@ def test_a_stop_waits_for_the_running_batch_only():
     worker.stop(drain_timeout=60)
     assert seen == ["a", "b"]
     worker.check_health()
+
+
+def test_a_stop_joins_only_what_can_be_joined():
+    worker = doskavel.ContributorEventBackfillWorker([])
+    worker._thread = threading.Thread()  # there was no room to start it
+    worker.stop()
+    assert worker.shutdown_complete
+    worker._thread = threading.current_thread()
+    with pytest.raises(RuntimeError, match="cannot join current thread"):
+        worker.stop()
 
 
 def test_a_thread_that_ends_without_a_reason_is_unhealthy():

@@ -81,10 +81,9 @@ Method stop{"ContributorEventBackfillWorker.stop(self, *, drain_timeout: float =
     self.attr("_stop"_n).call("set"_n);
   }
   const Object thread = self.attr("_thread"_n);
-  if (!thread.is_none()) {
-    attempt({PyExc_RuntimeError}, [&] {  // one that could not be started
-      return thread.call("join"_n, "timeout"_k = drain_timeout);
-    });
+  // One that could not be started has no identity, and cannot be joined.
+  if (!thread.is_none() && !thread.attr_or("ident"_n, thread).is_none()) {
+    thread.call("join"_n, "timeout"_k = drain_timeout);
     if (thread.call("is_alive"_n).truth())
       raise(PyExc_TimeoutError, "contributor event backfill worker did not stop");
   }
