@@ -169,6 +169,17 @@ def test_a_payload_is_built_once_and_then_patched():
 
 
 @pytest.mark.parametrize(
+    ("answer", "sharpe"),
+    [(({"sharpe": 7.0}, None), 7.0), ((None, "no stats"), 2.0), ({"sharpe": 7.0}, 2.0)],
+)
+def test_the_engine_may_prepare_the_statistics(monkeypatch, answer, sharpe):
+    """What is no pair that begins with a payload is not used."""
+    name = "_submitted_stats_payload_from_backtest"
+    monkeypatch.setattr(_engine, name, lambda stats, era: answer)
+    assert genetic._candidate_stats_payload(Context(), candidate())["sharpe"] == sharpe
+
+
+@pytest.mark.parametrize(
     ("value", "number"),
     [(True, None), (0, None), (2.5, None), (float("nan"), None), ("abc", None), ("4", 4), (4.0, 4)],
 )

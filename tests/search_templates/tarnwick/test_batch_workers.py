@@ -138,6 +138,21 @@ def test_a_worker_takes_no_job_before_it_is_owned(evaluate, first_time, monkeypa
     assert [(r.payload, r.attempt) for r in results] == [("done", 1)]
 
 
+def test_a_class_of_workers_may_have_no_start_of_its_own(evaluate, monkeypatch):
+    own = tarnwick._OwnedWorkerProcess
+
+    class Forwarding:
+        def __init__(self, *process):
+            self._worker = own(*process)
+
+        def __getattr__(self, name):
+            return getattr(self._worker, name)
+
+    monkeypatch.setattr(tarnwick, "_OwnedWorkerProcess", Forwarding)
+    results = evaluate(range(3), lambda candidate: candidate.graph, n_jobs=2)
+    assert [r.payload for r in results] == [0, 1, 2]
+
+
 def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate):
     """The parent is slow to take an answer, and its worker begins the next job meanwhile."""
     begun = multiprocessing.Value("i")
