@@ -138,10 +138,12 @@ def test_a_worker_takes_no_job_before_it_is_owned(evaluate, first_time, monkeypa
     assert [(r.payload, r.attempt) for r in results] == [("done", 1)]
 
 
-def test_a_class_of_workers_may_have_no_start_of_its_own(evaluate, monkeypatch):
+def test_a_class_of_workers_may_have_neither_start_nor_sentinel(evaluate, monkeypatch):
     own = tarnwick._OwnedWorkerProcess
 
     class Forwarding:
+        sentinel = "none"
+
         def __init__(self, *process):
             self._worker = own(*process)
 

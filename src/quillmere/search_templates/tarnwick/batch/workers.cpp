@@ -60,8 +60,9 @@ void start_workers(Batch& batch, std::vector<Worker*> workers) {
         handle_failed_start(batch, worker, errors[i]);
         replacements.push_back(&make_worker(batch));
       } else {
-        // Without one, its end is seen at the next look.
-        worker.end = from_object<int>(worker.process.attr_or("sentinel"_n, to_object(-1)));
+        // Without a descriptor, its end is seen at the next look.
+        const Object end = worker.process.attr_or("sentinel"_n, None);
+        worker.end = PyLong_Check(end.get()) ? from_object<int>(end) : -1;
         worker.heard_at = monotonic();
         worker.gate.call("release"_n);  // its group is secured
       }
