@@ -30,7 +30,7 @@ def capture_lanes(store, lanes):
             )
 
 
-def add_waiting_attempts(store, instance, count, end, tries=1):
+def add_waiting_attempts(store, instance, count, end, tries=1, wallet=WALLET):
     for number in range(count):
         write(
             store,
@@ -39,7 +39,7 @@ def add_waiting_attempts(store, instance, count, end, tries=1):
             " created_at_utc, updated_at_utc, attempt_count)"
             " VALUES (?, ?, ?, 1, ?, 1, 1, 'status_polling', '', '', ?)",
             f"{instance}-{number}",
-            WALLET,
+            wallet,
             instance,
             end,
             tries,
@@ -84,6 +84,7 @@ def no_more_than_two(events):
 )
 def test_selection(uploader, store, lanes, attempts, options, claimed):
     capture_lanes(store, lanes)
+    add_waiting_attempts(store, "another wallet's", 1, 1, tries=9, wallet="0x" + "cd" * 20)
     for instance, waiting in attempts.items():
         add_waiting_attempts(store, instance, *waiting)
     batch = uploader.claim(WALLET, **options)

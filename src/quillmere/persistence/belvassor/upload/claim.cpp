@@ -59,8 +59,8 @@ void take_over(const Sql& sql, const Claim& claim, Ref epoch) {
 // Of an attempt that may still get its events accepted.
 constexpr char is_active[] = "state IN ('prepared', 'sending', 'status_polling')";
 
-// How many attempts an instance may have, or 0 if nothing more is to be claimed for this wallet;
-// and whether the service was asked in vain, about whatever attempt.
+// How many attempts an instance may have, or 0 if nothing more is to be claimed for the wallet;
+// and whether the service was asked in vain about one of the wallet's.
 struct Limits {
   int of_instance;
   bool in_vain;
@@ -68,10 +68,10 @@ struct Limits {
 
 Limits find_limits(const Sql& sql, const Claim& claim) {
   Query count{
-      "SELECT COALESCE(SUM(CASE WHEN wallet_address = ? THEN 1 ELSE 0 END), 0) AS active_count, "
-      "COALESCE(MAX(attempt_count), 0) AS most_tries FROM contributor_upload_attempts WHERE ",
-      claim.wallet};
+      "SELECT COUNT(*) AS active_count, COALESCE(MAX(attempt_count), 0) AS most_tries "
+      "FROM contributor_upload_attempts WHERE "};
   count.add(is_active);
+  count.add(" AND wallet_address = ?", claim.wallet);
   const auto [active, tries] = columns(sql.one(count), {"active_count"_n, "most_tries"_n});
   const bool in_vain = to_integer(to_int(tries)) >= tries_in_vain;
   if (to_integer(to_int(active)) < most_attempts_of_wallet)
