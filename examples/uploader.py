@@ -52,6 +52,7 @@ class Uploader:
         self.epoch = None
         self.last_success = None
         self.next_report = self.next_keys = clock()
+        self.interrupted = {}  # by path: when the round began that goes on after its rest
         self.answer = None  # the last one about a part of a lane
         self.taken = set()  # instances of which the service has other events than ours
         self.is_in_doubt = True  # something may have been set aside, also by the one before
@@ -100,7 +101,7 @@ class Uploader:
         wallets = belvassor.original_wallet_lanes(self.store)
         for wallet in wallets:
             self.upload_all(wallet)
-        now = self.time()  # what is put off comes later, however long the answers take
+        now = self.begin("status")  # what is put off comes later, however long the answers take
         for wallet in wallets:
             while self.may_go_on("status", now) and (
                 batch := self.next_status_attempt(wallet, now)
@@ -110,9 +111,21 @@ class Uploader:
             self.report()
             self.next_report = self.clock() + timedelta(seconds=REPORT_SECONDS)
 
+    def begin(self, path):
+        """The time by which something has to be due for a turn in this round. One that a rest has
+        interrupted goes on, or what fails first would always be the first again.
+        """
+        now = self.time()
+        return min(self.interrupted.pop(path, now), now)
+
     def may_go_on(self, path, now):
-        """While a clock that was set back has not come to `now` again, all stays due."""
-        return not self.connection.is_resting(path) and self.time() >= now
+        """No request is made while the path rests: the round goes on after that. While a clock that
+        was set back has not come to `now` again, all stays due.
+        """
+        if self.connection.is_resting(path):
+            self.interrupted[path] = now
+            return False
+        return self.time() >= now
 
     # --- the keys of the service ----------------------------------------------------
 
@@ -194,7 +207,7 @@ class Uploader:
         )
 
     def upload_all(self, wallet):
-        now = self.time()  # what is put off comes with the next call
+        now = self.begin("upload")  # what is put off comes with the next round
         while self.may_go_on("upload", now) and (batch := self.claim(wallet, now)):
             self.upload(batch)
 

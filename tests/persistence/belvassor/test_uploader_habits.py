@@ -1,5 +1,6 @@
 """What whoever builds an uploader of their own takes over from the example."""
 
+import gzip
 import json
 import socket
 
@@ -107,23 +108,27 @@ def test_a_batch_that_the_service_cannot_take_holds_up_no_other(uploader, store,
     assert {sequence for *_, sequence in service.held} == {2, 3, 4, 5}
 
 
-def test_what_the_service_never_answers_holds_up_no_other_lane(uploader, store, service, clock):
-    status = service.status
+@pytest.mark.parametrize("path, read", [("upload", gzip.decompress), ("status", bytes)])
+def test_what_the_service_never_answers_holds_up_no_other_lane(
+    uploader, store, service, clock, path, read
+):
+    """However much of it there is."""
+    answer = getattr(service, path)
 
-    def answer(body):
-        if json.loads(body)["instance_id"] == "a":
+    def answer_for_one_lane(body):
+        if b'"c"' not in read(body):
             raise ValueError
-        return status(body)
+        return answer(body)
 
-    service.status = answer
+    setattr(service, path, answer_for_one_lane)
     uploader.max_events = 1
-    for instance in "ab":
-        capture(store, *(event(number, instance=instance) for number in range(3)))
-    for _ in range(100):
+    for instance in "abc":
+        capture(store, *(event(number, instance=instance) for number in range(6)))
+    while rows(store, CONFIRMED) != [("c", 6)]:
+        assert clock.seconds < 3600
         clock.seconds += 5
         uploader.acquire_lease()
         uploader.run_cycle()
-    assert rows(store, CONFIRMED) == [("b", 3)]
 
 
 def test_an_uploader_without_the_lease_says_so(uploader, store, service, clock):
