@@ -99,9 +99,10 @@ class Uploader:
             self.next_keys = self.clock() + timedelta(seconds=KEYS_SECONDS)
             self.update_trust()
         wallets = belvassor.original_wallet_lanes(self.store)
+        now = self.begin("upload")  # what is put off comes later, however long the answers take
         for wallet in wallets:
-            self.upload_all(wallet)
-        now = self.begin("status")  # what is put off comes later, however long the answers take
+            self.upload_all(wallet, now)
+        now = self.begin("status")
         for wallet in wallets:
             while self.may_go_on("status", now) and (
                 batch := self.next_status_attempt(wallet, now)
@@ -206,8 +207,8 @@ class Uploader:
             repository=self.store, batch=batch, compressed_bytes=size, now_utc=self.time()
         )
 
-    def upload_all(self, wallet):
-        now = self.begin("upload")  # what is put off comes with the next round
+    def upload_all(self, wallet, now=None):
+        now = now or self.time()
         while self.may_go_on("upload", now) and (batch := self.claim(wallet, now)):
             self.upload(batch)
 

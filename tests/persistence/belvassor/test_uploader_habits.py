@@ -5,10 +5,10 @@ import json
 import socket
 
 import pytest
-from contributor_store import capture, event, rows
+from contributor_store import WALLET, capture, event, rows
 from uploader import Uploader
 
-from quillmere.persistence import ambrecott
+from quillmere.persistence import ambrecott, belvassor
 
 CONFIRMED = (
     "SELECT instance_id, confirmed_sequence FROM contributor_compaction_watermarks ORDER BY 1"
@@ -110,9 +110,11 @@ def test_a_batch_that_the_service_cannot_take_holds_up_no_other(uploader, store,
 
 @pytest.mark.parametrize("path, read", [("upload", gzip.decompress), ("status", bytes)])
 def test_what_the_service_never_answers_holds_up_no_other_lane(
-    uploader, store, service, clock, path, read
+    uploader, store, service, clock, path, read, monkeypatch
 ):
-    """However much of it there is."""
+    """However much of it there is, and whoever else has something to send."""
+    wallets = "0x" + "00" * 20, WALLET
+    monkeypatch.setattr(belvassor, "original_wallet_lanes", lambda store: wallets)
     answer = getattr(service, path)
 
     def answer_for_one_lane(body):
