@@ -157,10 +157,15 @@ class RecordingContext(SearchContext):
             return found.fetchone() is not None
 
     def refused_graphs(self) -> list[dict]:
-        """What was refused for figures that pass now, the highest ratio first."""
+        """What was refused for figures that pass now, or while the pool asked for more; the highest
+        ratio first.
+        """
 
         def is_refused(figures: str, thresholds: dict) -> bool:
             return bool(broken_gates(SimpleNamespace(**json.loads(figures)), thresholds))
+
+        def asked_by_pool(thresholds: dict | None) -> float:
+            return (thresholds or {}).get("is_pnl_mi_threshold", -math.inf)
 
         lowest = {"sharpe_min": self._thresholds.get("sharpe_min", -math.inf)}
         with self._tracker.transaction("BEGIN") as connection:
@@ -169,8 +174,11 @@ class RecordingContext(SearchContext):
             json.loads(graph)
             for graph, passed, figures, gate, _ in rows
             if not passed
-            and is_refused(figures, json.loads(gate)["threshold_set"])
             and not is_refused(figures, self._thresholds)
+            and (
+                is_refused(figures, former := json.loads(gate)["threshold_set"])
+                or asked_by_pool(former) > asked_by_pool(self._thresholds)
+            )
         ]
 
     def _evaluate_for_template(self, graph: dict) -> dict:

@@ -94,6 +94,8 @@ def test_only_what_was_refused_for_its_figures_is_evaluated_again(tmp_path):
     context = RecordingContext(Backtester(MARKET, thresholds=pool), tmp_path)
     assert context.is_known(pooled)
     assert context.refused_graphs() == [turned]
+    less = Backtester(MARKET, thresholds=pool | {"is_pnl_mi_threshold": 0.5})
+    assert pooled in RecordingContext(less, tmp_path).refused_graphs()
 
 
 def test_what_was_refused_on_little_data_may_be_drawn_again(tmp_path):
