@@ -127,7 +127,8 @@ class RecordingContext(SearchContext):
         # A worker counts what it merely shares with this process, the market above all.
         shared = _search_process_defaults.process_rss_bytes(os.getpid()) or 0
         usual = _search_process_defaults.DEFAULT_WORKER_MEMORY_LIMIT_BYTES
-        self._worker_memory_limit_bytes = shared + max(usual, machine_memory() // max(workers, 1))
+        share = machine_memory() // max(workers, 2)  # a limit of all there is would stop nobody
+        self._worker_memory_limit_bytes = shared + max(usual, share)
         self._stop_event = stop or threading.Event()
         self._submission_cancelled = self._stop_event.is_set
 
