@@ -158,7 +158,7 @@ class RecordingContext(SearchContext):
             return found.fetchone() is not None
 
     def refused_graphs(self) -> list[dict]:
-        """What was refused for figures that pass now, or while the pool asked for more; the highest
+        """What was refused for figures that pass now, or by a pool that asks for less now, the highest
         ratio first.
         """
 
