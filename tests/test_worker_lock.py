@@ -34,6 +34,13 @@ def test_others_see_a_search_in_a_directory_that_was_made_anew(tmp_path):
     assert in_child(look) == 0
 
 
+def test_whoever_asks_may_meet_a_link(tmp_path):
+    """No search takes its lock through one, so there is none."""
+    (tmp_path / "file").touch()
+    (tmp_path / "searches.lock").symlink_to("file")
+    assert worker_lock.holder(tmp_path) is None
+
+
 def test_an_alarm_passes_for_no_missing_directory(tmp_path, monkeypatch):
     def ring(path):
         raise TimeoutError
