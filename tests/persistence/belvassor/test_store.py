@@ -277,8 +277,9 @@ def test_a_process_forked_within_a_unit_of_work_leaves_it_to_its_parent(place):
 
     def write(cursor, dialect):
         set_author(cursor)
-        if child := os.fork():
-            os.waitpid(child, 0)
+        if (child := os.fork()) == 0:
+            raise SystemExit  # which rolls back
+        os.waitpid(child, 0)
 
     try:
         store._run_contributor_transaction(write)
