@@ -8,6 +8,7 @@ It does not wait for ever: the other thread may wait for this one. What is forke
 unit of work runs, but opens no such file.
 """
 
+import _thread
 import ctypes
 import os
 import signal
@@ -121,7 +122,8 @@ _handlers: dict[int, Any] = {}  # of the program, for which `_come_later` stands
 
 
 def _come_later(number: int, frame: Any) -> None:
-    threading.Timer(_DELAY_SECONDS, _send, (threading.main_thread().ident, number)).start()
+    # No `Thread`: an interrupt while that starts could leave a lock of it taken, for ever.
+    _thread.start_new_thread(_send, (threading.get_ident(), number))
 
 
 def _come_again(error: BaseException) -> None:
@@ -132,6 +134,7 @@ def _come_again(error: BaseException) -> None:
 
 
 def _send(main: int, number: int) -> None:
+    time.sleep(_DELAY_SECONDS)
     if callable(signal.getsignal(number)):  # or it would end the program, which has a new one
         signal.pthread_kill(main, number)
 
