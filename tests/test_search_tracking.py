@@ -133,6 +133,50 @@ if (pid := os.fork()) == 0:
     os._exit(signal.getsignal(signal.SIGTERM) != signal.SIG_DFL)
 assert os.waitpid(pid, 0)[1] == 0 and signal.getsignal(signal.SIGTERM) is print
 """
+# A signal comes in each call that a fork makes, one after the other.
+INTERRUPTS_FORKS = """
+import os, signal, sys, threading
+from itertools import count
+from quillmere.search_tracking import SearchTracker
+
+def fork():
+    if (pid := os.fork()) == 0:
+        os._exit(0)
+    os.waitpid(pid, 0)
+
+def stop(number, frame):
+    if comes_now:  # and not later
+        raise TimeoutError
+
+def ring(number, frame):
+    os._exit(14)  # nobody has set an alarm
+
+signal.signal(signal.SIGUSR1, stop)
+signal.signal(signal.SIGALRM, ring)
+tracker, comes_now = SearchTracker(sys.argv[1]), False
+for last in range(1, 100):
+    def trace(*_, calls=count(1)):
+        global comes_now
+        if next(calls) == last:
+            comes_now = True
+            try:
+                signal.raise_signal(signal.SIGUSR1)
+            finally:
+                comes_now = False
+    tracker.update_submission_status("a", "found")
+    sys.settrace(trace)
+    try:
+        fork()
+    except TimeoutError:
+        pass
+    sys.settrace(None)
+    fork()
+    assert signal.getsignal(signal.SIGALRM) is ring
+    other = threading.Thread(target=tracker.flush, daemon=True)
+    other.start()
+    other.join(20)
+    assert not other.is_alive()
+"""
 
 
 def test_processes_forked_within_transactions_take_nothing_back(tmp_path):
@@ -144,3 +188,8 @@ def test_processes_forked_within_transactions_take_nothing_back(tmp_path):
 
 def test_a_program_may_change_its_signals_in_forked_processes():
     subprocess.run([sys.executable, "-c", RESETS_SIGNALS_IN_CHILDREN], check=True)
+
+
+def test_a_signal_within_a_fork_leaves_nothing_in_disorder(tmp_path):
+    program = [sys.executable, "-c", INTERRUPTS_FORKS, tmp_path]
+    assert subprocess.run(program, stderr=subprocess.DEVNULL).returncode == 0

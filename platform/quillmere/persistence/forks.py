@@ -15,6 +15,7 @@ import signal
 import sqlite3
 import threading
 import time
+from traceback import walk_tb
 from typing import Any
 from weakref import ref
 
@@ -118,6 +119,14 @@ def _end_in_child() -> None:
 # The interpreter drops whatever a fork hook raises. So an interrupt, such as Ctrl-C, comes again when
 # the hooks of all parts have ended.
 
+_INTERRUPTS = (
+    signal.SIGINT,
+    signal.SIGTERM,
+    signal.SIGALRM,
+    signal.SIGHUP,
+    signal.SIGUSR1,
+    signal.SIGUSR2,
+)
 _handlers: dict[int, Any] = {}  # of the program, for which `_come_later` stands in meanwhile
 
 
@@ -127,10 +136,13 @@ def _come_later(number: int, frame: Any) -> None:
 
 
 def _come_again(error: BaseException) -> None:
-    """The one whose handler has raised this: SIGALRM, unless it is what the others' usually raise."""
-    usual = {KeyboardInterrupt: signal.SIGINT, SystemExit: signal.SIGTERM}
-    numbers = [number for kind, number in usual.items() if isinstance(error, kind)]
-    _come_later(*numbers or [signal.SIGALRM], None)
+    """The one whose handler has raised this, if it is one of these."""
+    codes = [frame.f_code for frame, _ in walk_tb(error.__traceback__)]
+    for number in _INTERRUPTS:
+        handler = _handlers.get(number) or signal.getsignal(number)
+        is_usual = handler is signal.default_int_handler and isinstance(error, KeyboardInterrupt)
+        if is_usual or getattr(handler, "__code__", None) in codes:
+            return _come_later(number, None)
 
 
 def _send(main: int, number: int) -> None:
@@ -141,7 +153,7 @@ def _send(main: int, number: int) -> None:
 
 def _put_interrupts_off() -> None:
     if threading.current_thread() is threading.main_thread():  # no other is interrupted
-        for number in signal.SIGINT, signal.SIGTERM, signal.SIGALRM:
+        for number in _INTERRUPTS:
             if callable(handler := signal.getsignal(number)):
                 _handlers.setdefault(number, handler)
                 signal.signal(number, _come_later)
