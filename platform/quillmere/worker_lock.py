@@ -23,11 +23,12 @@ _seats: dict[tuple[int, int, int], tuple[int, dict[str, int]]] = {}
 def holder(data_dir: str | Path) -> int | None:
     """The process id of a running search, or None when there is none."""
     file = Path(data_dir) / _FILE
-    if os.access(file, os.W_OK) and not file.is_symlink():
-        descriptor, seats = _own_seats(data_dir)
-        return os.getpid() if seats else _other_process(descriptor, 0, 0)
-    with suppress(FileNotFoundError), open(file) as asked:  # this process cannot search there
-        return _other_process(asked.fileno(), 0, 0)
+    with suppress(FileNotFoundError):
+        if os.access(file, os.W_OK) and not file.is_symlink():
+            descriptor, seats = _own_seats(data_dir)
+            return os.getpid() if seats else _other_process(descriptor, 0, 0)
+        with open(file) as asked:  # this process cannot search there
+            return _other_process(asked.fileno(), 0, 0)
     return None
 
 
