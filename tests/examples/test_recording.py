@@ -80,8 +80,8 @@ def test_a_search_asks_what_is_known_while_another_one_writes(tmp_path):
         assert context.refused_graphs() == []
 
 
-def evaluate(directory, thresholds, *graphs, market=MARKET):
-    context = RecordingContext(Backtester(market, thresholds=thresholds), directory)
+def evaluate(directory, thresholds, *graphs):
+    context = RecordingContext(Backtester(MARKET, thresholds=thresholds), directory)
     genetic._evaluate_candidate_batch(context, [*graphs])
 
 

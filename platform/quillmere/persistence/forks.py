@@ -136,7 +136,7 @@ def _come_later(number: int, frame: Any) -> None:
 
 
 def _come_again(error: BaseException) -> None:
-    """The one whose handler has raised this, if it is one of these."""
+    """Repeats the signal whose handler has raised this: its code is where the error came from."""
     codes = [frame.f_code for frame, _ in walk_tb(error.__traceback__)]
     for number in _INTERRUPTS:
         handler = _handlers.get(number) or signal.getsignal(number)
