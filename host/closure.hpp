@@ -27,7 +27,7 @@ class ClosureBody;
 
 template <class R, class... P, class... K>
 class ClosureBody<R (*)(P...), K...> final : public Body {
-  static_assert(!(is_view<K> || ...), "a view may outlive what it shows");
+  static_assert(!((is_view<K> || std::is_pointer_v<K>) || ...), "it may outlive what it shows");
   static constexpr std::size_t parameters = sizeof...(P) - sizeof...(K);
 
  public:

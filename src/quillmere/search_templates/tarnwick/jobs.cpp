@@ -138,18 +138,30 @@ void Jobs::stop(std::size_t workers) {
   for (; workers > 0; --workers) waiting_.call("release"_n);
 }
 
+namespace {
+
 constexpr double gate_patience_seconds = 1.0;
 
+// A queue's share in the jobs. Nothing in them leads back to it.
+struct Shared {
+  std::shared_ptr<Jobs> jobs;
+  void visit(Visit, void*) const {}
+};
+
+}  // namespace
+
 Object Jobs::queue_for(std::int64_t worker, Ref gate) {
-  const auto get = [](Jobs* jobs, std::int64_t worker, Ref gate, Ref block, Ref timeout) {
+  const Shared shared{shared_from_this()};
+  const auto get = [](const Shared& shared, std::int64_t worker, Ref gate, Ref block, Ref timeout) {
     // What this waits for may have been stopped on its way into the worker's group.
     while (!gate.call("acquire"_n, true, gate_patience_seconds).truth()) kill(0, SIGCONT);
     gate.call("release"_n);
-    return jobs->take(worker, block, timeout);
+    return shared.jobs->take(worker, block, timeout);
   };
   return import_from("types", "SimpleNamespace")(
-      {"get"_k = make_closure("get(block=True, timeout=None)", this, worker, gate, get),
-       "empty"_k = make_closure("empty()", this, [](Jobs* jobs) { return jobs->empty(); })});
+      {"get"_k = make_closure("get(block=True, timeout=None)", shared, worker, gate, get),
+       "empty"_k = make_closure("empty()", shared,
+                                [](const Shared& shared) { return shared.jobs->empty(); })});
 }
 
 }  // namespace tarnwick

@@ -9,12 +9,13 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 
 namespace tarnwick {
 
 using namespace host;
 
-class Jobs {
+class Jobs : public std::enable_shared_from_this<Jobs> {
  public:
   // Who has a job, if not a worker, whose number is above zero.
   static constexpr std::int64_t nobody = 0;    // there is none, or it was withdrawn
@@ -36,8 +37,8 @@ class Jobs {
 
   // --- for a worker
 
-  // What it is given: like the host's queues this has `get` and `empty`, but it lasts no longer
-  // than the jobs. `get` passes through the gate, a semaphore that is released once to let the
+  // What it is given: like the host's queues this has `get` and `empty`, and it may be asked even
+  // after the batch. `get` passes through the gate, a semaphore that is released once to let the
   // worker in.
   Object queue_for(std::int64_t worker, Ref gate);
 
