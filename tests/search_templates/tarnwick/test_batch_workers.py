@@ -8,6 +8,8 @@ import resource
 import signal
 import threading
 import time
+from queue import Empty
+from types import SimpleNamespace
 
 import pytest
 from processes import in_child, live_members, read_stat, wait_until
@@ -153,6 +155,31 @@ def test_a_class_of_workers_may_have_neither_start_nor_sentinel(evaluate, monkey
     monkeypatch.setattr(tarnwick, "_OwnedWorkerProcess", Forwarding)
     results = evaluate(range(3), lambda candidate: candidate.graph, n_jobs=2)
     assert [r.payload for r in results] == [0, 1, 2]
+
+
+@pytest.mark.parametrize("jobs", [1, 8])
+def test_a_worker_that_leaves_at_once_is_charged_to_a_candidate(evaluate, monkeypatch, jobs):
+    monkeypatch.setattr(tarnwick, "_worker_main", lambda *arguments, **options: os._exit(9))
+    with pytest.raises(ProcessEvaluationError, match="before the worker start signal") as error:
+        evaluate(range(jobs), id, n_jobs=jobs, max_retries=0)
+    assert error.value.candidate_index == 100
+
+
+def test_the_queue_of_jobs_may_be_asked_after_the_batch(evaluate, monkeypatch):
+    context = tarnwick._fork_context()
+    made = []
+
+    def make(**options):
+        made.append(options["args"][0])
+        return context.Process(**options)
+
+    stand_in = SimpleNamespace(Process=make, Queue=context.Queue, SimpleQueue=context.SimpleQueue)
+    monkeypatch.setattr(tarnwick, "_fork_context", lambda: stand_in)
+    evaluate(range(3), id, n_jobs=2)
+    for jobs in made:
+        assert jobs.empty()
+        with pytest.raises(Empty):
+            jobs.get(timeout=0.01)
 
 
 def test_an_answer_leaves_the_next_job_of_its_worker_alone(evaluate):

@@ -202,8 +202,11 @@ std::vector<Object> start_together(const std::vector<Object>& workers) {
   const Uninterrupted start;
   const LockedWorkers locks{to_object(workers)};
   std::vector<StartedAnchor> anchors(workers.size());
-  each([&](std::size_t i) { fork(Worker{workers[i]}); });
-  each([&](std::size_t i) { secure(workers[i], [&] { anchors[i] = begin_capture(workers[i]); }); });
+  // Each fork lets the host collect processes that have ended: by then they have an anchor.
+  each([&](std::size_t i) {
+    fork(Worker{workers[i]});
+    secure(workers[i], [&] { anchors[i] = begin_capture(workers[i]); });
+  });
   each([&](std::size_t i) { secure(workers[i], [&] { finish_capture(workers[i], anchors[i]); }); });
   return errors;
 }
