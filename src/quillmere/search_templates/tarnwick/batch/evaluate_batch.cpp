@@ -42,11 +42,12 @@ void end_workers(const Batch& batch) {
 }
 
 void close_queues(const Batch& batch) {
-  std::vector<Object> unproven;
-  for (const Worker& worker : batch.workers) {
+  for (const Worker& worker : batch.workers)
     if (!worker.ended) close_queue_for_cleanup(worker.queue, "result queue"_n);
+  if (batch.config.attr("worker_processes"_n).is_none()) return;
+  std::vector<Object> unproven;
+  for (const Worker& worker : batch.workers)
     if (should_retain_process_for_cleanup_retry(worker.process)) unproven.push_back(worker.process);
-  }
   show_worker_processes(batch, unproven);
 }
 

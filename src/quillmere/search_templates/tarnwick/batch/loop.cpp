@@ -108,7 +108,9 @@ void run(Batch& batch) {
             "timeout_seconds=%.1f",
             batch.candidates.size(), batch.worker_count, batch.max_in_flight,
             batch.result_timeout_seconds);
-  attend(batch);
+  top_up_dispatch(batch);
+  if (!batch.pending.empty()) attend(batch);
+  batch.next_look = next_look(batch);
   while (!batch.pending.empty()) {
     // First everything is read that had been said by a moment; then the workers are judged as they
     // were at that moment. So finished work is neither late nor lost.

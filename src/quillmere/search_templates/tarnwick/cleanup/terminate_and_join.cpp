@@ -8,6 +8,8 @@
 #include "groups/groups.hpp"
 #include "outside.hpp"
 
+#include <algorithm>
+
 namespace tarnwick {
 
 namespace {
@@ -124,7 +126,7 @@ class Cleanup {
     if (authority.attr("owned_process_group"_n).is_none())
       capture_late(process, authority, target.exit_failures);
     target.group = authority.attr("owned_process_group"_n);
-    targets_.push_back(std::move(target));
+    if (!authority.attr("cleanup_complete"_n).truth()) targets_.push_back(std::move(target));
   }
 
   bool is_terminal(const Target& target) const {
@@ -214,7 +216,10 @@ class Cleanup {
         const double deadline = proof_deadline();
         for (const Object& group : iterate(terminal_owned_process_groups({groups, deadline})))
           mark_terminal(group);
-        return monotonic() < deadline;
+        const auto is_settled = [&](const Target& target) {
+          return !target.has_group() || is_terminal(target);
+        };
+        return std::ranges::all_of(targets_, is_settled) || monotonic() < deadline;
       };
       if (!prove()) prove();  // this process may have been stopped meanwhile
     }

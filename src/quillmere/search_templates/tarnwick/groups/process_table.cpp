@@ -78,7 +78,7 @@ void GroupsSeen::add(long long group, Ref member) {
 }
 
 bool look_at_groups(GroupsSeen& seen, Ref given_root, const std::set<long long>& groups,
-                    const std::set<long long>& apart, double deadline) {
+                    const std::set<long long>& apart, std::optional<double> deadline) {
   const Ref proc_root = given_root ? given_root : "/proc"_n;
   const auto identity_of = [&](long long pid) {
     return given_root ? read_process_identity(to_object(pid), given_root)
@@ -94,7 +94,7 @@ bool look_at_groups(GroupsSeen& seen, Ref given_root, const std::set<long long>&
       const Object name = entry.attr("name"_n);
       const std::optional<long long> pid = pid_from(utf8(name));
       if (!pid || apart.contains(*pid)) continue;
-      if (monotonic() >= deadline) return false;
+      if (deadline && monotonic() >= *deadline) return false;
       if (ask_kernel) {
         const auto group = unless_gone([&] { return to_integer(os.call("getpgid"_n, *pid)); });
         if (!group || !groups.contains(*group)) continue;

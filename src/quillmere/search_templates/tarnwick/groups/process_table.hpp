@@ -2,6 +2,7 @@
 // of process groups are doing. It reads files laid out like /proc and changes nothing.
 #pragma once
 
+#include <optional>
 #include <set>
 
 #include "host/host.hpp"
@@ -32,9 +33,9 @@ struct GroupsSeen {
 };
 
 // Adds what one pass over all processes but `apart` shows of `groups`; without a root, over those
-// of the system. False when a member could not be inspected or the deadline came in between: then
-// the pass shows nothing of any group.
+// of the system. False when a member could not be inspected or a deadline came in between: then the
+// pass shows nothing of any group.
 bool look_at_groups(GroupsSeen& seen, Ref proc_root, const std::set<long long>& groups,
-                    const std::set<long long>& apart, double deadline);
+                    const std::set<long long>& apart, std::optional<double> deadline);
 
 }  // namespace tarnwick

@@ -3,8 +3,6 @@
 #include "groups/process_table.hpp"
 #include "outside.hpp"
 
-#include <cmath>
-
 namespace tarnwick {
 
 GroupProbe probe_group(long long group) {
@@ -39,7 +37,7 @@ bool is_gone_before(double deadline, long long group, bool leader_has_ended) {
 
 std::set<long long> groups_without_live_member(const std::set<long long>& groups) {
   GroupsSeen seen;
-  if (!look_at_groups(seen, {}, groups, {}, HUGE_VAL)) return {};
+  if (!look_at_groups(seen, {}, groups, {}, std::nullopt)) return {};
   std::set<long long> proved;
   for (const long long group : groups)
     if (!seen.live.contains(group) && probe_group(group) != GroupProbe::refused)
