@@ -69,6 +69,18 @@ def test_a_full_queue_refuses_until_a_bundle_is_complete():
         queue.admit(bundle(4 * MIB + 1))
 
 
+def test_a_finished_bundle_answers_at_once_whoever_else_waits():
+    for _ in range(300):
+        ticket = BoundedCaptureAdmissionQueue().admit(bundle())
+        others = [threading.Thread(target=ticket.wait) for _ in range(2)]
+        for other in others:
+            other.start()
+        ticket.finish(result="stored")
+        assert ticket.wait(0) == "stored"
+        for other in others:
+            other.join()
+
+
 @pytest.mark.parametrize(
     ("queued", "groups"),
     [

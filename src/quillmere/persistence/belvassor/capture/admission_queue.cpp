@@ -44,12 +44,14 @@ Method wait_for_ticket{
     [](Ref self, Ref timeout) {
   const Object done = self.attr("_done"_n);
   const double seconds = timeout.is_none() ? -1.0 : std::max(0.0, to_double(timeout));
-  if (!done.call("acquire"_n, true, seconds).truth())
-    raise(PyExc_TimeoutError, "contributor capture durable commit timed out");
-  open(done);  // for others who wait
+  const bool is_open = done.call("acquire"_n, true, seconds).truth();
+  if (is_open) open(done);  // for others who wait
+  // While one of them has it, there is an answer already.
   const Object error = self.attr("_error"_n);
   if (!error.is_none()) raise_object(error);
   const Object result = self.attr("_result"_n);
+  if (result.is_none() && !is_open)
+    raise(PyExc_TimeoutError, "contributor capture durable commit timed out");
   if (result.is_none()) raise(PyExc_RuntimeError, "contributor capture completed without a result");
   return result;
 }};
