@@ -119,12 +119,15 @@ Function<Object(Ref, Ref)> trust_key_from_manifest{
     "trust_key_from_manifest(value: Mapping[str, Any], *, manifest_version: int) -> TrustKey",
     [](Ref value, Ref manifest_version) {
   const auto text_of = [value](Ref name) { return to_text(value.item(name)); };
-  return trust_key({manifest_version, text_of("key_id"_n), text_of("algorithm"_n),
-                    text_of("state"_n), Ref{&PyBytes_Type}(value.item("public_key"_n)),
-                    text_of("not_before_utc"_n), text_of("not_after_utc"_n),
-                    text_or_none(value, "revoked_at_utc"_n),
-                    text_or_none(value, "revocation_reason"_n),
-                    text_or_none(value, "revocation_entry_sha256"_n)});
+  return trust_key(
+      {"manifest_version"_k = manifest_version, "key_id"_k = text_of("key_id"_n),
+       "algorithm"_k = text_of("algorithm"_n), "state"_k = text_of("state"_n),
+       "public_key"_k = Ref{&PyBytes_Type}(value.item("public_key"_n)),
+       "not_before_utc"_k = text_of("not_before_utc"_n),
+       "not_after_utc"_k = text_of("not_after_utc"_n),
+       "revoked_at_utc"_k = text_or_none(value, "revoked_at_utc"_n),
+       "revocation_reason"_k = text_or_none(value, "revocation_reason"_n),
+       "revocation_entry_sha256"_k = text_or_none(value, "revocation_entry_sha256"_n)});
 }};
 
 }  // namespace ambrecott

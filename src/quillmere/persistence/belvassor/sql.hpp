@@ -51,7 +51,7 @@ class Query {
   void add_list(Ref values);  // "(?, ?, …)"
 
   Object in(Ref dialect, RowLock lock) const;
-  Ref values() const { return values_; }
+  Object values() const { return to_tuple(values_); }
 
  private:
   std::string text_;
@@ -102,13 +102,13 @@ class Sql {
   }
 
   Object execute(const Query& query) const {
-    return belvassor::execute(cursor_, query.in(dialect_, RowLock::none), query.values());
+    return belvassor::execute({cursor_, query.in(dialect_, RowLock::none), query.values()});
   }
   Object one(const Query& query, RowLock lock = RowLock::none) const {
-    return fetchone(cursor_, query.in(dialect_, lock), query.values());
+    return fetchone({cursor_, query.in(dialect_, lock), query.values()});
   }
   Object all(const Query& query, RowLock lock = RowLock::none) const {
-    return fetchall(cursor_, query.in(dialect_, lock), query.values());
+    return fetchall({cursor_, query.in(dialect_, lock), query.values()});
   }
 
   // Changes exactly one row, or fails with this conflict.

@@ -139,7 +139,9 @@ const Statement insert_outbox_row{
 // The event's id, its number, and the length of its envelope.
 using Stored = std::tuple<Object, Object, Py_ssize_t>;
 
-Object event_contract() { return import_module("quillmere.persistence.contributor_events"); }
+Object event_contract() {
+  return import_from("importlib", "import_module")("quillmere.persistence.contributor_events");
+}
 
 Object claims_of(Ref envelope, Ref digest, const PreparedEvent& event) {
   return event_contract().call("validate_final_envelope"_n, "final_envelope_bytes"_k = envelope,
@@ -167,9 +169,9 @@ std::optional<Stored> answer_replay(const Sql& sql, const PreparedEvent& event, 
 }
 
 // The event as it is stored, or nothing when it is new.
-std::optional<Stored> find_stored(const Sql& sql, const PreparedEvent& event) {
+std::optional<Stored> find_stored(const Sql& sql, Ref dialect, const PreparedEvent& event) {
   // On PostgreSQL it may be compacted between two statements; then it is not there a second time.
-  for (int look = 0; look < 2; ++look) {
+  for (int looks = is_text(dialect, "postgres") ? 2 : 1; looks > 0; --looks) {
     const Object rows =
         sql.all(find_event, {event.value("event_id"_n), event.value("wallet_address"_n),
                              event.value("instance_id"_n), event.value("source_record_type"_n),
@@ -215,7 +217,7 @@ Function persist_prepared_event{
   const PreparedEvent event = std::make_from_tuple<PreparedEvent>(prepared_identity(prepared));
   const Sql sql{cursor, dialect};
   const Object event_id = event.value("event_id"_n);
-  if (const auto stored = find_stored(sql, event)) return *stored;
+  if (const auto stored = find_stored(sql, dialect, event)) return *stored;
 
   const Object wallet = to_text(event.value("wallet_address"_n));
   refuse_other_spelling(wallet);

@@ -15,7 +15,9 @@ bool is_sound(Test test) {
   return attempt({PyExc_ValueError, PyExc_TypeError}, test).value_or(false);
 }
 
-bool has_members(Ref item, Ref names) { return item.call("keys"_n).equals(bound(names)); }
+bool has_members(Ref item, Ref names) {
+  return is_mapping(item) && item.call("keys"_n).equals(bound(names));
+}
 
 void check_member(Ref item, Ref name, const Function<Object(Ref, Ref)>& check) {
   check(member(item, name), name);

@@ -74,7 +74,7 @@ void change_event(const Sql& sql, Ref event, std::string_view changes, V&&... va
   Query query{"UPDATE contributor_event_outbox SET "};
   query.add(changes, std::forward<V>(values)...);
   query.add(" WHERE event_id = ?", event.attr("event_id"_n));
-  if (const Object number = event.attr_or("instance_sequence"_n, None); !number.is_none())
+  if (const Object number = event.attr_or("instance_sequence"_n, None); is_integer(number))
     query.add(
         " AND NOT EXISTS (SELECT 1 FROM contributor_events AS events WHERE "
         "events.event_id = contributor_event_outbox.event_id AND events.instance_sequence <> ?)",
