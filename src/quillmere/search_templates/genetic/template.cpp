@@ -43,9 +43,9 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> templat
   store(self, "_rng_state"_n, managed_rng_state(seed));
   store(self, "_restart_threshold"_n, positive_int(restart_threshold, "restart_threshold"_n));
   const Object fraction = positive_float(elite_fraction, "elite_fraction"_n);
+  store(self, "_elite_fraction"_n, fraction);
   if (fraction.greater(to_object(1.0)))
     raise(PyExc_ValueError, "genetic elite_fraction must be <= 1");
-  store(self, "_elite_fraction"_n, fraction);
   store(self, "_diversity_weight"_n, nonnegative_float(diversity_weight, "diversity_weight"_n));
   store(self, "_parsimony_weight"_n, nonnegative_float(parsimony_weight, "parsimony_weight"_n));
   store(self, "_operator_rates"_n, operator_rates(rates));

@@ -92,8 +92,8 @@ Function<Object(Ref, Ref, Ref, Ref, bool)> candidate_batch{
   const Object batch_size = config.attr("_batch_size"_n);
   const long long size = saturated(batch_size);
   const bool is_first = batch_index.equals(to_object(0));
-  const Object initial = config.attr("_initial_candidates"_n);
-  if (is_first && !initial.is_none()) {
+  const Object initial = is_first ? config.attr("_initial_candidates"_n) : Object{None};
+  if (!initial.is_none()) {
     Object graphs = make_list();
     for (const Object& graph : iterate(slice(initial, 0, size)))
       append(graphs, thaw_graph_data(graph));

@@ -71,8 +71,8 @@ Function<Object(Ref, Ref)> choose_operator{"_choose_operator(operator_rates, rng
 Function<long long(Ref, Ref, Ref, Ref)> weighted_parent_index{
     "_weighted_parent_index(parents, rng, diversity_weight, parsimony_weight)",
     [](Ref parents, Ref rng, Ref diversity_weight, Ref parsimony_weight) -> long long {
+  if (!parents.truth()) raise(PyExc_ValueError, "parent selection requires at least one parent");
   const Py_ssize_t count = parents.size();
-  if (count == 0) raise(PyExc_ValueError, "parent selection requires at least one parent");
   if (rng.is_none() || count == 1) return 0;
 
   std::vector<double> weights;
@@ -96,8 +96,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> elite_derived_graph{
     "parsimony_weight=DEFAULT_PARSIMONY_WEIGHT)",
     [](Ref context, Ref parents, Ref rng, Ref given_rates, Ref elite_fraction, Ref diversity_weight,
        Ref parsimony_weight) {
+  if (!parents.truth()) raise(PyExc_ValueError, "elite-derived graph requires at least one parent");
   const long long count = parents.size();
-  if (count == 0) raise(PyExc_ValueError, "elite-derived graph requires at least one parent");
   const Object validator = graph_validator(context);
   const Object rates = operator_rates(given_rates);
 

@@ -30,13 +30,14 @@ Function<Object(Ref, Ref)> candidate_tarnwick_error_result{
   const Object given_detail = error.attr_or("detail"_n, None);
   const Object detail = given_detail.truth() ? as_text(given_detail) : to_text(error);
 
+  const Object plain_graph = plain_graph_data(graph);
   const Object failures = make_dict();
   failures.set_item(reason, failure_item(reason, detail));
   const Object tracking = make_dict({"failure_reason"_k = reason, "failure_detail"_k = detail,
                                      "stats_verdict"_k = not_evaluated_verdict(),
                                      "correlation_verdict"_k = not_evaluated_verdict(),
                                      "mi_verdict"_k = not_evaluated_verdict()});
-  return make_dict("graph"_k = plain_graph_data(graph), "stats"_k = None, "passes"_k = false,
+  return make_dict("graph"_k = plain_graph, "stats"_k = None, "passes"_k = false,
                    "failures"_k = failures, "eval_id"_k = None, "submission_payload"_k = None,
                    "per_column_stats"_k = None, "tracking_metric_kwargs"_k = tracking,
                    "sharpe"_k = 0.0, "quality_score"_k = 0.0, "correlation"_k = None);

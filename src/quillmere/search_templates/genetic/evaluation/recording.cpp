@@ -62,8 +62,8 @@ Function<bool(Ref, Ref)> record_candidate_result_in_parent{
                    "expression_elapsed_seconds"_k = read("elapsed_simulation_seconds"_n),
                    "backtest_timing"_k = timing,
                    "tracking_metric_kwargs"_k = tracking.truth() ? tracking : make_dict()});
-  if (eval_id.is_none() && !says_it_succeeded(context.attr_or("_last_evaluation_record"_n, None)))
-    return false;
+  const Object last_record = context.attr_or("_last_evaluation_record"_n, None);
+  if (eval_id.is_none() && !says_it_succeeded(last_record)) return false;
 
   candidate.set_item("_parent_recorded"_n, true);
   if (!eval_id.is_none()) {

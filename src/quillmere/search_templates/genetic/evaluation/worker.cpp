@@ -65,7 +65,8 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> signal_child_backtest_boundary
   requests.call("put"_n, make_tuple(index, number));
   const auto [answered_index, answered_number, accepted, detail, attempt_id] =
       unpacked<5>(own_answers.call("get"_n));
-  if (!to_int(answered_index).equals(index) || !to_int(answered_number).equals(number))
+  const Object answered = make_tuple({to_int(answered_index), to_int(answered_number)});
+  if (!answered.equals(make_tuple(index, number)))
     raise(PyExc_RuntimeError,
           "genetic child received a mismatched parent backtest acknowledgement");
   if (!accepted.truth())
