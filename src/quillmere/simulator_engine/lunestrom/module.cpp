@@ -5,6 +5,7 @@
 using namespace lunestrom;
 
 HOST_MODULE(lunestrom, "Internal liquidity metric math for simulator gate evaluation.") {
+  module.imports("importlib");
   module.imports_from("types", "SimpleNamespace");
   for (const char* name : {"Any", "Callable", "Mapping"}) module.imports_from("typing", name);
   module.imports("numpy", "np");

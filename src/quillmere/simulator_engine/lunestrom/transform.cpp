@@ -44,7 +44,7 @@ Function<void(Ref, Ref)> validate_transform{
 Function<Object()> load_rotation{
     "_load_comparison_relational_scalar_92fbe4_rotation() -> Callable[..., Any]", [] {
   Object module;
-  const auto load = [&] { module = import_from("importlib", "import_module")(rotation_module); };
+  const auto load = [&] { module = bound("importlib"_n).call("import_module"_n, rotation_module); };
   tolerate(load, [](Ref error) {
     raise_from(error, Ref{PyExc_RuntimeError}(text(
                           rotation_name.get(),
