@@ -51,9 +51,10 @@ def validate_backtest_timing_payload(timing):
     """A new, equal record, if it is one that a backtest can have written."""
     if not isinstance(timing, dict):
         raise TypeError("a backtest timing is a dictionary")
-    for name in ("frequency", "graph_key"):
-        if not isinstance(timing.get(name), str):
-            raise TypeError(f"{name} of a backtest timing is a text")
+    if not isinstance(timing.get("graph_key"), str):
+        raise TypeError("graph_key of a backtest timing is a text")
+    if not isinstance(timing.get("frequency"), str | None):
+        raise TypeError("frequency of a backtest timing is a text, or None")
     counts = ["row_count", *(["process_id"] if "process_id" in timing else [])]
     for name in counts:
         if type(timing.get(name)) is not int:
@@ -79,7 +80,8 @@ def validate_process_backtest_timing_payload(graph, timing):
 
 
 def extract_backtest_row_count(stats):
-    return stats.row_count
+    """0 for a backtest that does not count its rows."""
+    return getattr(stats, "row_count", 0)
 
 
 def extract_max_row_elapsed_seconds(stats):

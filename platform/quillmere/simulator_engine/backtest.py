@@ -7,13 +7,17 @@ from quillmere.simulator_engine import gristhollow
 
 
 def _members(engine: Any) -> dict[str, Any]:
-    return dict(engine) if isinstance(engine, Mapping) else dict(vars(engine))
+    members = dict(engine) if isinstance(engine, Mapping) else dict(vars(engine))
+    return {"name": members.get("registered_name")} | members
 
 
 def _build_column_labels(config: Any, factor_model: Any = None) -> list[str]:
-    pnl_engines = [_members(engine) for engine in config.pnl_engines or ()]
+    pnl_engines, cost_engines = (
+        [_members(engine) for engine in getattr(config, kind, None) or ()]
+        for kind in ("pnl_engines", "cost_engines")
+    )
     for engine in pnl_engines:
         is_factors = engine.get("registered_name") == "factor_decomposition"
         if is_factors and not engine.get("column_labels"):
-            engine["column_labels"] = list(factor_model.column_labels)
-    return gristhollow.compute_column_labels(pnl_engines, config.cost_engines)
+            engine["column_labels"] = list(getattr(factor_model, "column_labels", ()))
+    return gristhollow.compute_column_labels(pnl_engines, cost_engines)
