@@ -3,6 +3,7 @@
 import json
 import math
 import re
+import shlex
 import shutil
 import sqlite3
 import sys
@@ -99,9 +100,10 @@ class Progress:
         if passed:
             self._passing += 1
             self._best = max(self._best, stats.sharpe)
+        best = f", best Sharpe {self._best:.1f}" if self._passing else ""
         text = (
-            f"{self.graphs} of {self._wanted} graphs, {self._passing} passed, "
-            f"best Sharpe {self._best:.1f}, {time.monotonic() - self._start:.0f} s"
+            f"{self.graphs} of {self._wanted} graphs, {self._passing} passed{best}, "
+            f"{time.monotonic() - self._start:.0f} s"
         )
         self._line.show(text)
         if not self._line.exists and self.graphs % 50 == 0:
@@ -223,5 +225,9 @@ def print_record(file: Path, run_id: str, rows_before: int) -> None:
     queued = sum(waits for *_, waits, _ in graphs)
     print(f"\n{evaluated} graphs evaluated, {len(passing)} passed, {queued} wait for submission.")
     if others:
-        print(f"In other searches, {others} passed: local_search --found lists all.")
+        print(f"In other searches, {others} passed. All of them are listed by")
+        print(
+            "PYTHONPATH=examples .venv/bin/python -m local_search --found"
+            f" --data-dir {shlex.quote(str(file.parent))}"
+        )
     print(f"The record: {file}")
