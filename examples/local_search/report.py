@@ -86,7 +86,7 @@ class Progress:
         self._wanted = wanted
         self.graphs = 0
         self._passing = 0
-        self._best = 0.0
+        self._best = -math.inf
         self._start = time.monotonic()
         self._line = LiveLine()
         self._failures = Failures(self._line)
@@ -228,6 +228,6 @@ def print_record(file: Path, run_id: str, rows_before: int) -> None:
         print(f"In other searches, {others} passed. All of them are listed by")
         print(
             "PYTHONPATH=examples .venv/bin/python -m local_search --found"
-            f" --data-dir {shlex.quote(str(file.parent))}"
+            f" --data-dir {shlex.quote(str(file.parent.absolute()))}"
         )
     print(f"The record: {file}")
