@@ -122,6 +122,18 @@ def test_without_settings_a_batch_has_a_graph_for_each_job(monkeypatch, jobs, si
     assert sizes == [size] * (6 // size) + [6 % size] * (6 % size > 0)
 
 
+def test_a_backtest_may_leave_out_its_rows_but_not_its_result():
+    graph = {"type": "feature", "node": "volume", "children": []}
+    results = iter([SimpleNamespace(sharpe=1.0), None])
+    backtester = SimpleNamespace(run_backtest=lambda graph: next(results))
+    context, candidate = SimpleNamespace(_backtester=backtester), SimpleNamespace(graph=graph)
+    timing = halvaric._simulate_halvaric_candidate(context, candidate)["backtest_timing"]
+    timing = halvaric.validate_process_backtest_timing_payload(graph, timing)
+    assert (timing["frequency"], timing["row_count"]) == (None, 0)
+    with pytest.raises(TypeError, match="the backtest returned nothing"):
+        halvaric._simulate_halvaric_candidate(context, candidate)
+
+
 def test_an_alarm_waits_until_a_recorded_signal_is_queued(tmp_path, alarm):
     context = RecordingContext(WatchedBacktester(tmp_path, lambda *_: None), tmp_path)
     context._backtester.thresholds = None

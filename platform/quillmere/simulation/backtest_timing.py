@@ -81,6 +81,8 @@ def validate_process_backtest_timing_payload(graph, timing):
 
 def extract_backtest_row_count(stats):
     """0 for a backtest that does not count its rows."""
+    if stats is None:  # it would count as passed
+        raise TypeError("the backtest returned nothing")
     return getattr(stats, "row_count", 0)
 
 
