@@ -1,5 +1,5 @@
 import math
-from collections import UserDict, UserList
+from collections import UserDict, UserList, namedtuple
 from types import SimpleNamespace
 
 import numpy as np
@@ -128,7 +128,8 @@ def test_the_simulators_layout_is_resolved():
     config = UserDict(pnl_engines=[{"name": "pnl", "column_labels": ["gross", "net"]}, factors])
     layout = ["pnl.gross", "pnl.net", "factors.x", "factors.y"]
     assert resolve(config, ["factors.y", " pnl.net"], factor_model=model) == layout
-    as_object = SimpleNamespace(pnl_engines=config["pnl_engines"], cost_engines=[{"name": "fee"}])
+    fee = namedtuple("Engine", "name")("fee")
+    as_object = SimpleNamespace(pnl_engines=config["pnl_engines"], cost_engines=[fee])
     assert resolve(as_object, [], factor_model=model) == [*layout, "fee"]
     assert resolve(
         {"cost_engines": [factors | {"breakdown": True, "breakdown_labels": ["b"]}]}, []

@@ -7,8 +7,9 @@ from quillmere.simulator_engine import gristhollow
 
 
 def _members(engine: Any) -> dict[str, Any]:
-    members = dict(engine) if isinstance(engine, Mapping) else dict(vars(engine))
-    return {"name": members.get("registered_name")} | members
+    if not isinstance(engine, Mapping):
+        engine = {name: getattr(engine, name) for name in dir(engine) if not name.startswith("_")}
+    return {"name": engine.get("registered_name"), **engine}
 
 
 def _build_column_labels(config: Any, factor_model: Any = None) -> list[str]:
