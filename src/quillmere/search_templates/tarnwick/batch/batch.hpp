@@ -76,9 +76,9 @@ struct Batch {
   std::vector<Candidate> candidates;
   std::set<long long> pending{};  // the positions that are not finished
   long long dispatch_cursor = 0;  // the first position that was never dispatched
-  const std::shared_ptr<Jobs> shared_jobs =
+  // Shared with the workers' queues, which somebody may keep.
+  const std::shared_ptr<Jobs> jobs =
       std::make_shared<Jobs>(static_cast<std::size_t>(max_in_flight));
-  Jobs& jobs = *shared_jobs;
 
   std::deque<Worker> workers{};  // every worker of the batch, in the order made
   long long init_failures = 0;

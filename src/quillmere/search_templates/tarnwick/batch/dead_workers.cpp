@@ -82,7 +82,7 @@ void handle_end(Batch& batch, Worker& worker, Ref exitcode) {
   expect_nothing_more(batch, worker);
   refresh_worker_processes(batch);
   if (position) {
-    const double taken_at = batch.jobs.taken_at(batch.candidates[*position].job);
+    const double taken_at = batch.jobs->taken_at(batch.candidates[*position].job);
     charge_candidate(batch, worker.process, exitcode,
                      {*position, announced, taken_at + batch.result_timeout_seconds});
   } else {

@@ -89,7 +89,7 @@ double deadline_of(const Batch& batch, const Worker& worker) {
   double could_take = HUGE_VAL;  // since when there has been a job for it
   for (const long long position : in_flight(batch)) {
     const Candidate& candidate = batch.candidates[position];
-    const auto holder = batch.jobs.holder(candidate.job);
+    const auto holder = batch.jobs->holder(candidate.job);
     if (holder == worker.number || holder == Jobs::waiting)
       could_take = std::min(could_take, candidate.dispatched_at);
   }
@@ -102,7 +102,7 @@ namespace {
 std::optional<long long> candidate_of(const Batch& batch, const Worker& worker) {
   if (worker.run) return worker.run->position;
   for (const long long position : in_flight(batch))
-    if (batch.jobs.holder(batch.candidates[position].job) == worker.number) return position;
+    if (batch.jobs->holder(batch.candidates[position].job) == worker.number) return position;
   return std::nullopt;
 }
 
@@ -110,11 +110,11 @@ std::optional<long long> candidate_of(const Batch& batch, const Worker& worker) 
 
 std::optional<long long> withdraw_job_lost_with(Batch& batch, const Worker& worker) {
   if (const auto position = candidate_of(batch, worker)) {
-    batch.jobs.clear(batch.candidates[*position].job);
+    batch.jobs->clear(batch.candidates[*position].job);
     return position;
   }
   for (const long long position : in_flight(batch))
-    if (batch.jobs.withdraw(batch.candidates[position].job)) return position;
+    if (batch.jobs->withdraw(batch.candidates[position].job)) return position;
   return std::nullopt;
 }
 

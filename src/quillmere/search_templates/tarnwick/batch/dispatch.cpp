@@ -23,14 +23,15 @@ void dispatch_candidate(Batch& batch, long long position, long long attempt) {
   Candidate& candidate = batch.candidates[position];
   announce_dispatch(batch.config, position, attempt, candidate.given);
   candidate.attempt = attempt;
-  batch.jobs.put(candidate.job, make_tuple(position, attempt, candidate.given.call("for_child"_n)));
+  batch.jobs->put(candidate.job,
+                  make_tuple(position, attempt, candidate.given.call("for_child"_n)));
   candidate.dispatched_at = monotonic();  // this process may have been stopped meanwhile
 }
 
 void top_up_dispatch(Batch& batch) {
   while (batch.dispatch_cursor < std::ssize(batch.candidates) &&
          in_flight_count(batch) < batch.max_in_flight && !stop_if_requested(batch)) {
-    batch.candidates[batch.dispatch_cursor].job = batch.jobs.free_place();
+    batch.candidates[batch.dispatch_cursor].job = batch.jobs->free_place();
     dispatch_candidate(batch, batch.dispatch_cursor, 0);
     ++batch.dispatch_cursor;
   }
@@ -50,7 +51,7 @@ void log_dispatch_progress(Batch& batch) {
 
 void finish_candidate(Batch& batch, long long position) {
   batch.pending.erase(position);
-  batch.jobs.clear(batch.candidates[position].job);
+  batch.jobs->clear(batch.candidates[position].job);
 }
 
 std::vector<long long> in_flight(const Batch& batch) {

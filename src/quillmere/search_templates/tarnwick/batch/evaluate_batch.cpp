@@ -52,7 +52,7 @@ void close_queues(const Batch& batch) {
 }
 
 void stop_workers(Batch& batch) {
-  batch.jobs.stop(batch.workers.size());
+  batch.jobs->stop(batch.workers.size());
   // An error that came right after a fork has left a worker whose pid nobody knows. Let in, it
   // leaves by itself.
   for (const Worker& worker : batch.workers) worker.gate.call("release"_n);

@@ -16,7 +16,7 @@ Worker& make_worker(Batch& batch) {
       {"name"_k = text("quillmere-process-eval-", number - 1),
        "target"_k = bound("_worker_entry"_n),
        // It announces its jobs on the queue on which it answers, so that they are read in order.
-       "args"_k = make_tuple(batch.jobs.queue_for(number, gate), queue, batch.simulate,
+       "args"_k = make_tuple(batch.jobs->queue_for(number, gate), queue, batch.simulate,
                              batch.result_timeout_seconds, queue, batch.process_priority)});
   return batch.workers.emplace_back(
       Worker{.number = number,
@@ -100,7 +100,7 @@ void show_worker_processes(const Batch& batch, const std::vector<Object>& proces
 void expect_nothing_more(Batch& batch, Worker& worker) {
   worker.ended = true;
   worker.run.reset();
-  batch.jobs.put_back(worker.number);
+  batch.jobs->put_back(worker.number);
   close_queue_for_cleanup(worker.queue, "result queue"_n);
 }
 
