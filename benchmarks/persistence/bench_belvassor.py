@@ -5,7 +5,7 @@ import time
 from tempfile import TemporaryDirectory
 
 from comparison import compare, report, rolled_back
-from contributor_store import WALLET, capture, open_store
+from contributor_store import WALLET, capture, open_store, rows
 from persistence import plain_capture
 from persistqueue import SQLiteQueue
 
@@ -69,12 +69,16 @@ with TemporaryDirectory() as folder:
     queue = SQLiteQueue(f"{folder}/queue", auto_commit=True, multithreading=True)
     events = [simulated(number) for number in range(THREADS * EACH)]
     blobs = [event.metadata_bytes + event.payload_bytes for event in events]
-    report(
-        f"one event after another from each of {THREADS} threads",
+    times = [
         seconds_each(
             lambda event: capture(store, event), [events[i::THREADS] for i in range(THREADS)]
         ),
         seconds_each(queue.put, [blobs[i::THREADS] for i in range(THREADS)]),
+    ]
+    assert rows(store, "SELECT COUNT(*) FROM contributor_events") == [(queue.size,)]
+    report(
+        f"one event after another from each of {THREADS} threads",
+        *times,
         target=0.5,  # where the disk syncs quickly; several times as many where it does not
         name="persist-queue",
     )

@@ -85,6 +85,6 @@ with TemporaryDirectory() as folder:
         lambda: check_signatures(signed),
         same=lambda failed, _: failed == 0,
         name="their signature checks alone",
-        target=1 / 2.3,
+        target=0.4,
     )
     store.close()

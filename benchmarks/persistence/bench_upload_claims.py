@@ -52,12 +52,12 @@ def add_backlog(connection):
 
 
 def add_waiting_attempts(connection):
-    """Four, and the first event of theirs has to be sent again."""
+    """Four that were asked about in vain: the first event of theirs has to be sent again."""
     for number in range(4):
         connection.execute(
             "INSERT INTO contributor_upload_attempts(attempt_id, wallet_address, instance_id,"
-            " sequence_start, sequence_end, event_count, uncompressed_bytes, state,"
-            " created_at_utc, updated_at_utc) VALUES (?, ?, 'one', ?, ?, 1, 1, 'status_polling',"
+            " sequence_start, sequence_end, event_count, uncompressed_bytes, state, attempt_count,"
+            " created_at_utc, updated_at_utc) VALUES (?, ?, 'one', ?, ?, 1, 1, 'status_polling', 4,"
             " '', '')",
             (str(number), WALLET, number + 1, number + 1),
         )

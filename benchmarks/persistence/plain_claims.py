@@ -38,11 +38,10 @@ def take_over(cursor, owner, epoch, wallet, now, expiry):
 
 def select_run(rows, active, encode, max_events, max_bytes):
     selected, attempts = [], 0
-    total = sum(count for count, _ in active.values())
     for row in rows:
         event = ContributorUploadEvent(*row[:6])
-        count, end = active.get(event.instance_id, (0, 0))
-        if (count >= 4 or total >= 8) and event.instance_sequence > end:
+        count, tries, end = active.get(event.instance_id, (0, 0, 0))
+        if count >= 4 and (tries < 4 or event.instance_sequence > end):
             continue
         if selected and (
             event.instance_id != selected[-1].instance_id
@@ -67,9 +66,10 @@ def claim(cursor, directory, owner, wallet, now, expiry, encode, max_events=128,
     epoch = lease["lease_epoch"]
     take_over(cursor, owner, epoch, wallet, now, expiry)
     active = {
-        row["instance_id"]: (row["active"], row["last"])
+        row["instance_id"]: (row["active"], row["tries"], row["last"])
         for row in cursor.execute(
-            "SELECT instance_id, COUNT(*) AS active, MAX(sequence_end) AS last"
+            "SELECT instance_id, COUNT(*) AS active, MAX(attempt_count) AS tries,"
+            " MAX(sequence_end) AS last"
             " FROM contributor_upload_attempts WHERE wallet_address = ?"
             " AND state IN ('prepared', 'sending', 'status_polling') GROUP BY instance_id",
             (wallet,),
