@@ -19,8 +19,9 @@ than four times what luck brings, or noise passes. Leave out assets that trade i
 minutes, or move less than a tick in most: what is found there are prices that nobody gets. When you
 correct the data, begin a new folder.
 
-Its workers are copies of your program. A library with threads of its own hangs in them if the program
-has used it before: let another program prepare the data.
+Its workers are copies of your program, and each evaluates many signals: what a backtest leaves
+there, such as a cache or a random state, the next one finds. A library with threads of its own
+hangs in them if the program has used it before: let another program prepare the data.
 
 Like the package's own searches, it runs with PYTHONPATH=examples. The next one in the same folder
 goes on with other graphs, and once the market has doubled, also with those that were refused. What they
@@ -39,6 +40,7 @@ import sqlite3
 import threading
 from collections.abc import Iterator
 from contextlib import suppress
+from functools import wraps
 from itertools import islice
 from pathlib import Path
 
@@ -51,6 +53,7 @@ from .recording import RecordingContext
 from .report import Progress, print_record
 
 ENOUGH_FAILURES = 20  # to say that nothing can be evaluated
+LONGEST_CHUNK = 100  # graphs, each with a pipe of its own
 GATES = {"sharpe_min": 25.0, "turnover_max": 0.3, "max_weight_max": 0.1}
 
 
@@ -77,6 +80,7 @@ def run(
 
     def on_record(passed: bool, stats: Stats | None, error: str | None) -> None:
         progress.show(passed, stats, error)
+        context.missing = graphs - progress.graphs
         is_hopeless = progress.has_only_failures() and progress.graphs >= ENOUGH_FAILURES
         if progress.is_complete() or is_hopeless:
             stop.set()
@@ -123,7 +127,7 @@ def run(
 
 
 def _leave_out_known_graphs(context: RecordingContext) -> None:
-    """Its template neither draws nor breeds what is on record."""
+    """Its template neither draws nor breeds what is known."""
 
     def validate(graph: dict) -> None:
         context._backtester.validate_graph(graph)
@@ -150,3 +154,17 @@ def _draw_unknown(context: RecordingContext, *arguments, **options) -> Iterator[
 
 
 genetic._halvaric_graphs = _draw_unknown
+
+_short_chunk = genetic._parent_prefetch_chunk_size
+
+
+@wraps(_short_chunk)
+def _long_chunk(context: RecordingContext, batch_size: int) -> int:
+    # Each chunk starts workers of its own, which takes longer than most backtests. But that a graph
+    # hangs is known only when its chunk ends, so they are short until the first graph is on record.
+    # The last one holds just what is missing, or chance would choose.
+    missing = getattr(context, "missing", 0)
+    return min(missing, LONGEST_CHUNK) or _short_chunk(context, batch_size)
+
+
+genetic._parent_prefetch_chunk_size = _long_chunk

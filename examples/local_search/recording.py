@@ -21,6 +21,7 @@ The random template does with the first line. Where `_quillmere_runtime_search` 
 what it draws, and needs `_era_config` and `_safe_record`, too.
 """
 
+import gc
 import json
 import math
 import os
@@ -183,6 +184,7 @@ class RecordingContext(SearchContext):
         ]
 
     def _evaluate_for_template(self, graph: dict) -> dict:
+        gc.collect(1)  # or the worker's memory would fill with what earlier graphs left in cycles
         self._last_evaluation_record = None
         self._evidence = {"backtest_started": False, "backtest_completed": False}
         self._mark(graph, "evaluate_expression")

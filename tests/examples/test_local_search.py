@@ -7,6 +7,7 @@ import resource
 import signal
 import subprocess
 import sys
+import weakref
 from itertools import islice
 from textwrap import dedent
 
@@ -59,6 +60,36 @@ def test_finds_the_planted_effect_and_learns(monkeypatch):
 def test_the_number_of_workers_changes_nothing():
     one, four = (find_signals(batches=2, size=100, workers=workers) for workers in (1, 4))
     assert one == four
+
+
+@pytest.mark.whole_search
+def test_the_number_of_workers_changes_no_record(tmp_path):
+    backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
+
+    def search(workers):
+        data_dir = tmp_path / f"{workers}"
+        genetic_search.run(backtester, data_dir, graphs=50, workers=workers, seed=SEED)
+        return sorted(rows(data_dir, "SELECT graph_json, sharpe FROM evaluations"))
+
+    assert search(1) == search(4)
+
+
+def test_a_worker_frees_what_a_backtest_has_left_in_cycles(tmp_path):
+    left = weakref.WeakSet()
+
+    class Recursive(Backtester):
+        def run_backtest(self, graph):
+            assert not left
+
+            def count(node):
+                return 1 + sum(map(count, node["children"]))
+
+            left.add(count)
+            return super().run_backtest(graph)
+
+    backtester = Recursive(MARKET, thresholds=genetic_search.GATES)
+    genetic_search.run(backtester, tmp_path, graphs=50, seed=SEED)
+    assert rows(tmp_path, "SELECT COUNT(sharpe) FROM evaluations") == [(50,)]
 
 
 @pytest.mark.parametrize(
