@@ -184,7 +184,9 @@ class RecordingContext(SearchContext):
         ]
 
     def _evaluate_for_template(self, graph: dict) -> dict:
-        gc.collect(1)  # or the worker's memory would fill with what earlier graphs left in cycles
+        if not self._evidence:  # the worker's first graph
+            gc.freeze()  # or each collection would go through all that it shares with the search
+        gc.collect()  # or its memory would fill with what earlier graphs have left in cycles
         self._last_evaluation_record = None
         self._evidence = {"backtest_started": False, "backtest_completed": False}
         self._mark(graph, "evaluate_expression")

@@ -85,6 +85,7 @@ def test_a_worker_frees_what_a_backtest_has_left_in_cycles(tmp_path):
                 return 1 + sum(map(count, node["children"]))
 
             left.add(count)
+            self.lists = [[] for _ in range(10_000)]  # so many that `left` holds something old
             return super().run_backtest(graph)
 
     backtester = Recursive(MARKET, thresholds=genetic_search.GATES)
