@@ -285,7 +285,8 @@ def test_a_record_that_cannot_be_listed_is_named(tmp_path, capsys, left):
 
 def test_an_interrupt_is_no_error_of_a_signal(tmp_path, monkeypatch):
     def interrupt(*_):
-        raise KeyboardInterrupt
+        if rows(tmp_path, "SELECT 1 FROM simulation_attempts WHERE finalized_at IS NULL"):
+            raise KeyboardInterrupt
 
     monkeypatch.setattr("local_search.report.Progress.show", interrupt)
     backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
