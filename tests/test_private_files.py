@@ -15,7 +15,7 @@ from quillmere.search_tracking import TRACKER_FILE, SearchTracker
     [
         (None, [], 0o700),
         (0o755, [], 0o700),
-        (0o755, [TRACKER_FILE, f"{TRACKER_FILE}-journal", "capture.lock", "consent.json"], 0o700),
+        (0o755, [TRACKER_FILE, f"{TRACKER_FILE}-journal", "delivery.lock", "consent.json"], 0o700),
         (0o755, [".profile", TRACKER_FILE], 0o755),  # a home
         (0o1777, [], 0o1777),  # a place for everybody's temporary files
     ],

@@ -110,7 +110,6 @@ class RecordingContext(SearchContext):
         self._on_record = on_record
         self._seed = seed  # of the search, if it is not the template's own
         self.file = Path(data_dir) / TRACKER_FILE
-        self.file.parent.mkdir(parents=True, exist_ok=True)
         self._tracker = SearchTracker(data_dir)
         self._product_run_id = uuid4().hex
         self._era_config = self.era_config

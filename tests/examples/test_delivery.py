@@ -29,7 +29,6 @@ from processes import programs
 from retained_history import add, add_owner, evaluation
 from search_record import rows
 
-from quillmere.persistence import ambrecott
 from quillmere.persistence.contributor_capture_sources import SCHEMA_VERSION
 from quillmere.persistence.contributor_events import prepare_contributor_event
 from quillmere.persistence.store import STORE_FILE, Store
@@ -121,7 +120,7 @@ def evaluate(data_dir, feature):
     )
 
 
-def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch):
+def test_signals_need_not_wait_for_events(tmp_path, service):
     evaluate(tmp_path, "volume")
     events = []
     submit = service.submit
@@ -131,11 +130,7 @@ def test_signals_need_not_wait_for_earlier_events(tmp_path, service, monkeypatch
         return submit(body)
 
     service.submit = watched
-    with closing(Store(tmp_path)):
-        pass
-    root_key = service.signing.root_text
-    monkeypatch.setattr(ambrecott, "RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL", root_key)
-    assert deliver(tmp_path, service.address, threading.Event(), lambda text: None)
+    assert bring(tmp_path, service)
     assert events[0] == (0,)
     assert len(service.held) == 1
 
@@ -177,7 +172,7 @@ def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, ca
         return answer_anything
 
     service.submit, service.upload = answer_to("submit"), answer_to("upload")
-    assert not deliver(tmp_path, service.address, stop, lambda text: None)
+    assert not bring(tmp_path, service, stop)
     status = 500 if isinstance(answer, Exception) else 200
     named = [record.getMessage() for record in caplog.records if record.name == "root"]
     for path in asked:
@@ -326,7 +321,7 @@ def test_links_in_a_data_directory_lead_nowhere(tmp_path, service, name):
         create(context._tracker)
         context._insert("evaluations", eval_id="signal", graph_json=GRAPH, passed=False)
     with suppress(OSError):
-        deliver(data_dir, service.address, threading.Event(), lambda text: None)
+        bring(data_dir, service)
     assert treasure.read_text() == "of the contributor"
 
 

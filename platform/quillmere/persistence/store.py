@@ -179,7 +179,6 @@ class _Store:
             raise belvassor.ContributorPersistenceClosed("the Store is closed")
 
     def _drop_connection(self) -> None:
-        """The next unit of work connects anew."""
         connection, self._connection = self._connection, None
         if connection is not None:
             with suppress(Exception):

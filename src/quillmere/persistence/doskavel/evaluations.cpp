@@ -4,9 +4,6 @@
 #include "row_values.hpp"
 #include "sql.hpp"
 
-#include <initializer_list>
-#include <utility>
-
 namespace doskavel {
 namespace {
 

@@ -2,7 +2,6 @@
 // must not stop a lane for good.
 
 #include "delivery_status/parts.hpp"
-#include "limits.hpp"
 #include "values.hpp"
 
 namespace belvassor {

@@ -2,7 +2,6 @@
 // service's word for each event, no answer at all, or quarantine.
 
 #include "capture/capture.hpp"
-#include "limits.hpp"
 #include "upload/parts.hpp"
 #include "values.hpp"
 

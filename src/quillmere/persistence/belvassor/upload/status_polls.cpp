@@ -2,7 +2,6 @@
 // ranges can be compacted, and finished or put off.
 
 #include "capture/capture.hpp"
-#include "limits.hpp"
 #include "upload/parts.hpp"
 #include "values.hpp"
 

@@ -1,6 +1,5 @@
 #include "evaluation/batch.hpp"
 
-#include "evaluation/attempt_ledger.hpp"
 #include "evaluation/process_results.hpp"
 #include "evaluation/recording.hpp"
 #include "evaluation/submission.hpp"

@@ -1,5 +1,5 @@
 // The state of one running batch. Every step of the batch works on it, on the thread of the
-// caller; nothing of it outlives the call.
+// caller; only its jobs may outlive the call.
 //
 // A candidate is known by its position, its place among the batch's candidates. Times are those of
 // the host's monotonic clock.

@@ -118,7 +118,7 @@ std::optional<long long> withdraw_job_lost_with(Batch& batch, const Worker& work
   return std::nullopt;
 }
 
-bool handle_late_worker(Batch& batch, double now) {
+void handle_late_worker(Batch& batch, double now) {
   Worker* late = nullptr;
   double earliest = now;
   for (Worker& worker : batch.workers) {
@@ -128,17 +128,16 @@ bool handle_late_worker(Batch& batch, double now) {
     earliest = deadline;
     late = &worker;
   }
-  if (late == nullptr) return false;
+  if (late == nullptr) return;
 
   const bool announced = late->run.has_value();
   const auto position = withdraw_job_lost_with(batch, *late);
-  if (!position) return false;  // it was idle, and its job found another worker
+  if (!position) return;  // it was idle, and its job found another worker
   charge_timeout(batch, {.position = *position,
                          .worker_pid = late->process.attr("pid"_n),
                          .before_start_signal = !announced,
                          .still_at_work = late});
   replace_worker_if_needed(batch);
-  return true;
 }
 
 }  // namespace tarnwick

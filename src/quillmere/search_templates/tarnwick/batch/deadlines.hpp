@@ -42,7 +42,7 @@ double deadline_of(const Batch& batch, const Worker& worker);
 // taken; or else the first that waited for a worker, if any. Its job is withdrawn.
 std::optional<long long> withdraw_job_lost_with(Batch& batch, const Worker& worker);
 
-// Ends the worker that is past its deadline, the first of several; whether there was one.
-bool handle_late_worker(Batch& batch, double now);
+// Ends the worker that is past its deadline, the first of several.
+void handle_late_worker(Batch& batch, double now);
 
 }  // namespace tarnwick

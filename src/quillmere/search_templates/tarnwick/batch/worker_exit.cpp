@@ -1,7 +1,6 @@
 #include "batch/worker_exit.hpp"
 
 #include "cleanup_records.hpp"
-#include "outside.hpp"
 
 namespace tarnwick {
 

@@ -3,7 +3,6 @@
 #include "cleanup_records.hpp"
 
 #include <algorithm>
-#include <ranges>
 
 namespace tarnwick {
 
