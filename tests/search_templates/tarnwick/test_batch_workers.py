@@ -47,19 +47,20 @@ def test_half_an_answer_is_cleared_away(evaluate, first_time, tmp_path):
     assert [(r.payload, r.attempt) for r in results] == [(i, int(i == 2)) for i in range(8)]
 
 
-def test_what_a_candidate_writes_among_the_answers_is_its_own_failure(evaluate, first_time):
+@pytest.mark.parametrize("deed", ["write", "write and die"])
+def test_what_a_candidate_writes_among_the_answers_is_its_own_failure(evaluate, first_time, deed):
     """Here the length of a message that nobody could hold."""
 
     def simulate(candidate):
-        if candidate.graph and first_time(candidate.graph):
+        if candidate.graph and first_time(deed):
             for queue in gc.get_objects():
                 if isinstance(queue, tarnwick._AnswerQueue):
                     os.write(queue._writer.fileno(), b"\xff" * 12)
-            if candidate.graph == "write and die":
+            if deed == "write and die":
                 os._exit(0)
 
-    results = evaluate([0, "write", 0, "write and die", 0], simulate, n_jobs=1)
-    assert [result.attempt for result in results] == [0, 1, 0, 1, 0]
+    results = evaluate([0, 1, 0], simulate, n_jobs=1)
+    assert [result.attempt for result in results] == [0, 1, 0]
 
 
 def test_workers_leave_by_themselves(evaluate, monkeypatch):
