@@ -4,6 +4,7 @@ import os
 import subprocess
 import sys
 from pathlib import Path
+from tempfile import TemporaryDirectory
 
 here = Path(__file__).parent
 benchmarks = {str(path.relative_to(here)): path for path in sorted(here.glob("**/bench_*.py"))}
@@ -17,4 +18,5 @@ os.environ["PYTHONPATH"] = os.pathsep.join(map(str, folders))
 for name, path in benchmarks.items():
     if not wanted or any(word in name for word in wanted):
         # In a process of its own: what another one replaced or still holds would slow it.
-        subprocess.run([sys.executable, path], check=True)
+        with TemporaryDirectory() as files:  # an interrupted one has no time to remove its own
+            subprocess.run([sys.executable, path], check=True, env=os.environ | {"TMPDIR": files})
