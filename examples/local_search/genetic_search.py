@@ -20,8 +20,9 @@ minutes, or move less than a tick in most: what is found there are prices that n
 correct the data, begin a new folder.
 
 Its workers are copies of your program, and each evaluates many signals: what a backtest leaves
-there, such as a cache or a random state, the next one finds. A library with threads of its own
-hangs in them if the program has used it before: let another program prepare the data.
+there, such as a cache or a random state, the next one finds. Limit the size of a cache: a worker
+that exceeds its memory ends the search. A library with threads of its own hangs in them if the
+program has used it before: let another program prepare the data.
 
 Like the package's own searches, it runs with PYTHONPATH=examples. The next one in the same folder
 goes on with other graphs, and once the market has doubled, also with those that were refused. What they
