@@ -6,9 +6,13 @@ namespace host {
 
 namespace {
 
+// Those of the module, as its functions would have them in Python. The running frame may have none:
+// a named tuple is made by such code, and there the collector may call a destructor.
+PyObject* builtins = nullptr;
+
 // By what stands in the builtins, as an import statement does.
 Object import_with(const char* module, Ref names) {
-  const Object import = Ref{PyEval_GetBuiltins()}.item("__import__"_n);
+  const Object import = Ref{builtins}.item("__import__"_n);
   return import(module, Ref{module_names}, None, names, 0);
 }
 
@@ -89,6 +93,7 @@ void (*module_body)(Module&);
 int execute(PyObject* object) {
   // Held for good: functions may outlive their module.
   PyObject* const former = std::exchange(module_names, Py_NewRef(PyModule_GetDict(object)));
+  builtins = Py_NewRef(PyEval_GetBuiltins());
   PyObject* const done = answer([object]() -> Object {
     Module module{object};
     module_body(module);

@@ -10,6 +10,16 @@
 
 namespace host {
 
+namespace {
+
+// Whatever a program has put in the place of imports: without this no signal can be held.
+Object signal_module() {
+  if (Object loaded = Object::adopt(PyImport_GetModule("_signal"_n.get()))) return loaded;
+  return import_module("_signal");
+}
+
+}  // namespace
+
 // Holds signals while it lives, and keeps what is raised, or leaves that to an outer one. Within
 // one that is as patient, and on other threads than the main one, it only keeps.
 class detail::Hold {
@@ -44,7 +54,7 @@ class detail::Hold {
   }
 
   void take_note() {
-    const Object handler_of = import_from("_signal", "getsignal");
+    const Object handler_of = signal_module().attr("getsignal"_n);
     for (int signal = 1; signal < NSIG; ++signal) {
       const Object handler = handler_of(signal);
       const auto known = replaced_.find(signal);
@@ -127,7 +137,7 @@ class detail::Hold {
     Object found;
     do {
       sigaction(signal, nullptr, &below);
-    } while (keep_error([&] { found = import_from("_signal", "signal")(signal, by); }));
+    } while (keep_error([&] { found = signal_module().call("signal"_n, signal, by); }));
     if (is_callable(by)) sigaction(signal, &below, nullptr);
     if (!found.is(former)) replace(signal, by, found);
     return found.is(former);

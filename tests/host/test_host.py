@@ -143,6 +143,13 @@ def test_imports_ask_what_stands_in_the_builtins(monkeypatch):
         probe.wait(SimpleNamespace(wait=bool), threading.Lock())
 
 
+def test_a_destructor_may_run_anywhere():
+    """A named tuple is made by code without builtins. And tests refuse imports."""
+    exec("hold(int)", {"__builtins__": {}, "hold": probe.call_uninterrupted, "int": int})
+    with patch("builtins.__import__", side_effect=ImportError):
+        probe.call_uninterrupted(int)
+
+
 def test_mocks_and_inspections_take_functions_for_functions():
     mock = create_autospec(probe.fixed)
     mock(1, b=2, c=3)
