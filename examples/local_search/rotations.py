@@ -14,6 +14,8 @@ from dataclasses import dataclass
 
 import numpy as np
 
+from .market import MINUTES_PER_DAY
+
 
 @dataclass(frozen=True)
 class Rotation:
@@ -52,6 +54,8 @@ def rotation(family: str, subfamily: str = "other", *, stateful: bool = False):
                 kind = type(parameter.default).__name__
                 if kind not in ("int", "float", "bool"):
                     raise TypeError(f"{name}={parameter.default!r} is no int, float or bool")
+                if stateful and parameter.default > MINUTES_PER_DAY:
+                    raise ValueError(f"{name}={parameter.default} is above {MINUTES_PER_DAY}")
                 schema[name] = {"type": kind, "default": parameter.default}
         name = function.__name__
         ROTATIONS[name] = Rotation(name, family, stateful, schema, function, subfamily)

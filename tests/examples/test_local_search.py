@@ -193,6 +193,12 @@ def test_a_setting_that_no_search_would_draw_is_refused():
         def turn(x, mode="up"):
             return x
 
+    with pytest.raises(ValueError, match="window=780 is above 390"):
+
+        @rotation("own", stateful=True)
+        def two_days(x, window=780):
+            return x
+
 
 @pytest.mark.parametrize(("minutes", "spread"), [(120, 0.0), (1560, 0.001)])
 def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes, spread):
