@@ -165,7 +165,9 @@ def _long_chunk(context: RecordingContext, batch_size: int) -> int:
     # hangs is known only when its chunk ends, so they are short until the first graph is on record.
     # The last one holds just what is missing, or chance would choose.
     missing = getattr(context, "missing", 0)
-    return min(missing, LONGEST_CHUNK) or _short_chunk(context, batch_size)
+    # A quarter of the files that may still be opened, or other searches of this program find none.
+    free_files = max(os.sysconf("SC_OPEN_MAX") - len(os.listdir("/proc/self/fd")), 0)
+    return min(missing, LONGEST_CHUNK, free_files // 8) or _short_chunk(context, batch_size)
 
 
 genetic._parent_prefetch_chunk_size = _long_chunk
