@@ -1,23 +1,25 @@
 """The genetic search: it breeds signals from those that pass the gates, repairs those that nearly
 do, and keeps a record of every attempt.
 
-To search data of your own, give it a market of arrays with a row for each minute and a column for
-each asset, and say which of them a signal may read:
+To search data of your own, take the price of each minute's last trade, as a table of pandas (install
+that into .venv) with a row for each minute and a column for each asset, and what else a signal may read:
 
     import sys
     from local_search import genetic_search
     from local_search.backtester import Backtester
     from local_search.market import Market
 
-    market = Market(returns, {"return": returns, "volume": volume}, name="my market")
-    luck = (360 * 390 / len(returns)) ** 0.5  # how far ratios stray without any skill
+    known, traded = close.ffill().bfill(), close.bfill().ffill()  # some have no trade in a minute
+    features = {"return": known.pct_change().fillna(0), "volume": volume.fillna(0)}
+    market = Market(traded.pct_change().fillna(0), features, name="my market")
+    luck = (360 * 390 / len(close)) ** 0.5  # how far ratios stray without any skill
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-The Sharpe ratio is that of a year before trading costs, the turnover that of a minute. Ask for more
-than four times what luck brings, or noise passes. Leave out assets that trade in fewer than half of the
-minutes, or move less than a tick in most: what is found there are prices that nobody gets. When you
-correct the data, begin a new folder.
+So a signal reads the last price, but trades at the next one: at the last, nobody would. Leave out
+assets that move less than a tick in most minutes. The Sharpe ratio is that of a year before trading
+costs, the turnover that of a minute. Ask for more than four times what luck brings, or noise passes.
+When you correct the data, begin a new folder.
 
 Its workers are copies of your program, and each evaluates many signals: what a backtest leaves
 there, such as a cache or a random state, the next one finds. Limit the size of a cache: a worker

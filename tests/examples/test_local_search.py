@@ -22,6 +22,7 @@ from local_search.market import LEAN, Market, make_market
 from local_search.report import print_found
 from local_search.rotations import ROTATIONS, rotation
 from local_search.signals import best, formula
+from pandas import DataFrame
 from processes import live_members, wait_until
 from search_record import rows
 
@@ -200,13 +201,14 @@ def test_a_setting_that_no_search_would_draw_is_refused():
             return x
 
 
-@pytest.mark.parametrize(("minutes", "spread"), [(120, 0.0), (1560, 0.001)])
+@pytest.mark.parametrize(("minutes", "spread"), [(120, 0.0), (3900, 0.001)])
 def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes, spread):
     """Fair prices move at random; what is known of them are trades, each at the bid or the ask."""
     rng = np.random.default_rng(SEED)
-    fair = np.cumprod(1.0 + rng.normal(0.0, 0.0005, (minutes + 1, 40)), axis=0)
+    fair = np.cumprod(1.0 + rng.normal(0.0, 0.0005, (minutes, 40)), axis=0)
     prices = fair * rng.choice([1.0 - spread, 1.0 + spread], fair.shape)
-    market = {"returns": prices[1:] / prices[:-1] - 1.0, "volume": rng.random((minutes, 40))}
+    prices[rng.random(prices.shape) < 0.5] = np.nan  # no trade
+    market = {"close": DataFrame(prices), "volume": DataFrame(rng.random((minutes, 40)))}
     lines = re.search(r"(^    .*\n|^\n(?=    ))+", genetic_search.__doc__, re.MULTILINE)[0]
     monkeypatch.chdir(tmp_path)
     with pytest.raises(SystemExit) as end:
