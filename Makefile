@@ -87,6 +87,5 @@ check-format:
 	@.venv/bin/clang-format --dry-run -Werror $(cpp)
 	.venv/bin/ruff check -q . && .venv/bin/ruff format -q --check .
 
-# Earlier versions kept the record of the searches in build/search: nothing can build it anew.
 clean:
-	rm -rf .venv $(filter-out build/search,$(wildcard build/*))
+	rm -rf .venv build

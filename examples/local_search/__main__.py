@@ -5,10 +5,8 @@ import os
 import signal
 import sys
 import threading
-from contextlib import suppress
 from pathlib import Path
 
-from quillmere import private_files, worker_lock
 from quillmere.search_templates.halvaric import halvaric
 
 from . import genetic_search, random_search
@@ -17,20 +15,9 @@ from .context import SearchContext
 from .market import make_market
 from .report import print_found
 
-ROOT = Path(__file__).parents[2]
+DATA_DIR = Path(__file__).parents[2] / "record"
 GRAPHS = 500
 BATCHES = 10
-
-
-def default_data_dir() -> Path:
-    """Where the record is kept. An earlier version had it among what is built."""
-    data_dir, former = ROOT / "record", ROOT / "build" / "search"
-    is_own_folder = former.is_dir() and not former.is_symlink()
-    if is_own_folder and not data_dir.exists() and worker_lock.holder(former) is None:
-        # It may be on another disk, or a delivery may work in it.
-        with suppress(OSError), private_files.locked(former / "delivery.lock", wait=False):
-            former.rename(data_dir)
-    return former if former.exists() and not data_dir.exists() else data_dir
 
 
 def positive(text: str) -> int:
@@ -54,7 +41,7 @@ def main() -> int:
         type=positive,
         help=f"how many signals are evaluated (default: {GRAPHS})",
     )
-    parser.add_argument("--data-dir", type=Path, help="where the record is kept")
+    parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
     parser.add_argument(
         "--random", action="store_true", help="for comparison: only draw signals, keep no record"
     )
@@ -81,7 +68,7 @@ def main() -> int:
     signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # a pager may be left early
 
     if options.found:
-        return print_found(options.data_dir or default_data_dir())
+        return print_found(options.data_dir)
 
     market = make_market(options.seed or 1)
     if next(halvaric(SearchContext(Backtester(market))), None) is None:
@@ -91,10 +78,9 @@ def main() -> int:
     if options.random:
         failure = random_search.run(market, options.seed, workers, options.batches or BATCHES, stop)
     else:
-        data_dir = options.data_dir or default_data_dir()
         failure = genetic_search.run(
             Backtester(market, thresholds=genetic_search.GATES),
-            data_dir,
+            options.data_dir,
             graphs=options.graphs or GRAPHS,
             workers=workers,
             seed=options.seed,

@@ -9,7 +9,7 @@ import time
 from contextlib import closing
 from pathlib import Path
 
-from local_search.__main__ import default_data_dir
+from local_search.__main__ import DATA_DIR
 from local_search.events import CONSENT, CONSENT_FILE, WALLET_FILE, former_consents
 from local_search.report import LiveLine
 
@@ -23,8 +23,8 @@ from .service import ContributorService
 
 def main() -> int:
     parser = argparse.ArgumentParser(prog="local_service", description=__doc__)
-    parser.add_argument("--data-dir", type=Path, help="where the record is kept")
-    data_dir = parser.parse_args().data_dir or default_data_dir()
+    parser.add_argument("--data-dir", type=Path, default=DATA_DIR, help="where the record is kept")
+    data_dir = parser.parse_args().data_dir
     if not (data_dir / TRACKER_FILE).exists():
         print(f"No search has left a record in {data_dir}.", file=sys.stderr)
         return 1
