@@ -10,6 +10,7 @@ import sys
 import threading
 from pathlib import Path
 
+from local_search.events import agree
 from local_service.delivery import deliver
 from local_service.service import ContributorService
 
@@ -24,6 +25,7 @@ def serve(file, signing_key, listener):
 
 def bring(data_dir, address, root_key):
     ambrecott.RELEASE_PINNED_RECEIPT_ROOT_PUBLIC_KEY_B64URL = root_key
+    agree(Path(data_dir))
     assert deliver(Path(data_dir), address, threading.Event(), lambda text: None)
 
 

@@ -75,15 +75,23 @@ WHERE contributor_source_id IN (SELECT value FROM json_each(?))
 """
 
 
-def agree(data_dir: Path) -> ContributorEventConsentGate:
-    """Writes down what the contributor agrees to, unless that was ever done."""
+def agree(data_dir: Path) -> bool:
+    """Writes down for the contributor what may be sent, unless that was ever done."""
     file = data_dir / CONSENT_FILE
-    former = former_consents(data_dir)
-    if not former and not file.exists():
-        private_files.write(file, json.dumps(CONSENT, indent=2) + "\n")
+    if file.exists() or _former_consents(data_dir):
+        return False
+    private_files.write(file, json.dumps(CONSENT, indent=2) + "\n")
+    return True
+
+
+def consent_gate(data_dir: Path) -> ContributorEventConsentGate:
+    """Lets through what the contributor has agreed to."""
+    file = data_dir / CONSENT_FILE
     consent = _consent(file) if file.exists() else None
-    for missing in former - {consent}:
+    for missing in _former_consents(data_dir) - {consent}:
         raise RuntimeError(f"{file} has to say what it said before: {json.dumps(asdict(missing))}")
+    if not consent:
+        raise RuntimeError(f"{file} has to say what may be sent: {json.dumps(CONSENT)}")
     return ContributorEventConsentGate(consent)
 
 
@@ -101,7 +109,7 @@ def _consent(file: Path) -> ContributorEventConsent:
     return consent
 
 
-def former_consents(data_dir: Path) -> set[ContributorEventConsent]:
+def _former_consents(data_dir: Path) -> set[ContributorEventConsent]:
     """By which events were made, or begun to be made."""
     with closing(Store(data_dir)) as store:
         return store._run_contributor_read(

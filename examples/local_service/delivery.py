@@ -13,7 +13,7 @@ from uuid import uuid4
 
 from connection import Connection
 from local_search.backtester import Backtester
-from local_search.events import agree, capture_evaluations, wallet_of
+from local_search.events import capture_evaluations, consent_gate, wallet_of
 from local_search.genetic_search import GATES
 from local_search.leftovers import settle
 from local_search.market import make_market
@@ -45,7 +45,8 @@ def deliver(
     """Goes on until nothing waits or `stop` is set; returns whether nothing waits.
 
     It may also be killed: the next one goes on. `service` is an address, best with https. What it
-    rejects is believed if its root key is the one that the package was built with.
+    rejects is believed if its root key is the one that the package was built with. What it may be
+    sent has to stand in `consent.json`: `local_search.events.agree` writes that it is everything.
     """
     data_dir = Path(data_dir)
     try:
@@ -70,7 +71,7 @@ def _deliver(
     settle(RecordingContext(Backtester(any_market, thresholds=GATES), data_dir))
     # No other delivery numbers events of this instance, nor does one in a copy of the directory.
     owner = {"wallet_address": wallet_of(data_dir), "instance": uuid4().hex}
-    gate = agree(data_dir)
+    gate = consent_gate(data_dir)
     with closing(Store(data_dir)) as store:
         # Nothing may be uploaded before this is through: an event that is delivered and forgotten
         # would be made once more.

@@ -19,7 +19,7 @@ from attempts import create
 from checkpoint_chain import find_faults
 from contributor_store import WALLET, capture, event
 from local_search.backtester import Backtester
-from local_search.events import CONSENT, CONSENT_FILE
+from local_search.events import CONSENT, CONSENT_FILE, agree
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from local_service import delivery
@@ -181,6 +181,7 @@ def test_a_service_that_cannot_be_understood_is_named_once(tmp_path, service, ca
 
 
 def bring(data_dir, service, stop=None):
+    agree(data_dir)
     return deliver(data_dir, service.address, stop or threading.Event(), lambda text: None)
 
 
@@ -226,6 +227,14 @@ def test_what_earlier_versions_have_numbered_twice_holds_up_nothing(tmp_path, se
     assert not bring(copy, service)
     assert len(service.held) == 3
     assert "another event 1 of instance one" in caplog.text
+
+
+def test_nothing_is_sent_before_the_contributor_agrees(tmp_path, service):
+    evaluate(tmp_path, "volume")
+    with pytest.raises(RuntimeError, match=f"{CONSENT_FILE} has to say what may be sent"):
+        deliver(tmp_path, service.address, threading.Event(), lambda text: None)
+    assert not service.held
+    assert bring(tmp_path, service)
 
 
 def test_a_former_consent_is_named(tmp_path, service):

@@ -15,6 +15,7 @@ from local_search.events import (
     WALLET_FILE,
     agree,
     capture_evaluations,
+    consent_gate,
     wallet_of,
 )
 from local_search.market import make_market
@@ -44,8 +45,9 @@ def evaluate(context, *graphs):
 def capture(data_dir):
     """As another delivery would; returns how many are left."""
     owner = {"wallet_address": wallet_of(data_dir), "instance": uuid4().hex}
+    agree(data_dir)
     with closing(Store(data_dir)) as store:
-        return capture_evaluations(data_dir, store, agree(data_dir), owner)
+        return capture_evaluations(data_dir, store, consent_gate(data_dir), owner)
 
 
 @pytest.mark.parametrize(
@@ -58,7 +60,7 @@ def capture(data_dir):
 def test_a_consent_that_says_nothing(tmp_path, text):
     (tmp_path / CONSENT_FILE).write_text(text)
     with pytest.raises(RuntimeError, match=CONSENT_FILE):
-        agree(tmp_path)
+        consent_gate(tmp_path)
 
 
 def test_the_wallet_that_was_entered(tmp_path):
