@@ -40,7 +40,7 @@ AND COALESCE(ask_again_at, 0) <= ? ORDER BY ask_again_at LIMIT 100
 SAID = "SELECT status, payment_usdc, rejection_reason FROM submissions WHERE submission_id = ?"
 
 
-def submit_signals(data_dir: Path, service: Connection) -> int:
+def submit_signals(data_dir: Path, service: Connection, wallet: str) -> int:
     """Asks once for each signal that is due; returns how many the service has not decided on.
 
     It knows a signal by its id, so that one whose answer was lost can be sent again.
@@ -56,6 +56,7 @@ def submit_signals(data_dir: Path, service: Connection) -> int:
             break
         payload = json.loads(payload_json)
         signal = {name: value for name, value in payload.items() if not name.startswith("_")}
+        signal["wallet_address"] = wallet  # that of whoever is to be paid
         news, is_decided = False, False
         with suppress(*NO_SENSE):
             news, is_decided = service.request(

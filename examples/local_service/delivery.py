@@ -65,7 +65,7 @@ def _deliver(
     way_of_signals = Connection(service, now)
 
     def ask_about_signals() -> int:
-        return submit_signals(data_dir, way_of_signals)
+        return submit_signals(data_dir, way_of_signals, owner["wallet_address"])
 
     any_market = make_market(1, days=1, assets=1)  # nothing is evaluated
     settle(RecordingContext(Backtester(any_market, thresholds=GATES), data_dir))

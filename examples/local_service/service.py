@@ -9,6 +9,7 @@ import time
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
+from local_search.events import NOBODY
 
 from .signing import SigningService, canonical, sha256
 
@@ -136,6 +137,8 @@ class ContributorService:
             return {"status": "signal_is_validating"}
         if sha256(canonical(signal["graph"]))[0] in "01":  # one in eight is somebody else's, too
             return {"status": "signal_is_rejected", "rejection_reason": "already known"}
+        if signal["wallet_address"] == NOBODY:
+            return {"status": "signal_useful"}
         return {"status": "signal_useful", "payment": {"usdc": USDC_PER_SIGNAL}}
 
     def upload(self, body):

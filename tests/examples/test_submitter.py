@@ -5,6 +5,7 @@ from datetime import UTC, datetime
 
 import pytest
 from connection import Connection
+from contributor_store import WALLET
 from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
@@ -45,7 +46,7 @@ def test_a_later_answer_corrects_an_earlier_one(tmp_path, service, answers):
     said = itertools.chain(answers, itertools.repeat(USEFUL))
     service.submit = lambda body: next(said)
     connection = Connection(service.address, lambda: datetime.now(UTC))
-    wait_until(lambda: submit_signals(tmp_path, connection) == 0)
+    wait_until(lambda: submit_signals(tmp_path, connection, WALLET) == 0)
     assert rows(tmp_path, SAID) == [("signal_useful", 0.25, 1, None)]
 
 
@@ -54,6 +55,6 @@ def test_of_a_long_reason_only_the_beginning_is_kept(tmp_path, service):
     context._enqueue_deferred_submission_payload({"eval_id": "signal"})
     service.submit = lambda body: status("is_rejected", rejection_reason="known " * 10**6)
     connection = Connection(service.address, lambda: datetime.now(UTC))
-    wait_until(lambda: submit_signals(tmp_path, connection) == 0)
+    wait_until(lambda: submit_signals(tmp_path, connection, WALLET) == 0)
     ((*_, reason),) = rows(tmp_path, SAID)
     assert reason.startswith("known known ") and len(reason) <= 1000
