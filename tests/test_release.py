@@ -1,4 +1,4 @@
-"""What pip would take for the real package, it would remove for ours."""
+"""What pip would take for the rest of the package, it would remove for ours."""
 
 import tomllib
 from pathlib import Path
