@@ -2,8 +2,6 @@
 
 #include "module.hpp"
 
-#include <structmember.h>
-
 namespace host {
 
 ClassBody::ClassBody(const char* name, const char* documentation)
@@ -50,8 +48,6 @@ void freeze(Ref original, Ref copy) {
       if (original.is(PyCell_GET(cell.get()))) checked(PyCell_Set(cell.get(), copy.get()));
 }
 
-PyTypeObject* type_object(Ref type) { return reinterpret_cast<PyTypeObject*>(type.get()); }
-
 }  // namespace
 
 Object Record::make() const {
@@ -75,36 +71,9 @@ Object Record::make() const {
   if (options_.frozen && options_.slots) freeze(original, type);
 
   name_ = Py_NewRef(declaration.name.get());
-  own_type_ = Py_NewRef(type.get());
-  own_init_ = type.attr("__init__"_n).release();
-  offsets_.clear();
-  const Object positional = type.attr("__match_args__"_n);
-  if (options_.slots && !type.find_attr("__post_init__"_n) &&
-      positional.size() == std::ssize(declaration.parameters)) {
-    for (const Object& field : iterate(positional))
-      offsets_.push_back(
-          reinterpret_cast<PyMemberDescrObject*>(type.attr(field).get())->d_member->offset);
-  }
   return type;
 }
 
 Object Record::type() const { return bound(name_); }
-
-bool Record::fills_slots(Ref type, Arguments arguments) const {
-  return arguments.size() > 0 && arguments.size() == offsets_.size() &&
-         !detail::names_any(arguments) && type.is(own_type_) &&
-         type.attr("__init__"_n).is(own_init_);
-}
-
-Object Record::operator()(Arguments arguments) const {
-  const Object type = this->type();
-  if (!fills_slots(type, arguments)) return type(arguments);
-  Object record = Object::take(type_object(type)->tp_alloc(type_object(type), 0));
-  auto offset = offsets_.begin();
-  for (const Argument& argument : arguments)
-    *reinterpret_cast<PyObject**>(reinterpret_cast<char*>(record.get()) + *offset++) =
-        Py_NewRef(argument.value().get());
-  return record;
-}
 
 }  // namespace host

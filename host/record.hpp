@@ -6,7 +6,6 @@
 #include "function.hpp"
 
 #include <initializer_list>
-#include <vector>
 
 namespace host {
 
@@ -58,8 +57,7 @@ struct RecordOptions {
 
 // A record, declared like a function: "Pair(left: int, *, right: int = 0)", below it the
 // documentation. `field(default_factory=…)` may stand as a default. Called from C++ it makes an
-// instance of whatever is bound under its name; one with slots quickest when the call gives all
-// fields by position.
+// instance of whatever is bound under its name.
 class Record {
  public:
   explicit Record(const char* text, RecordOptions options = {},
@@ -71,7 +69,7 @@ class Record {
   Object make() const;  // the class
 
   Object type() const;  // the class that is bound under the record's name
-  Object operator()(Arguments arguments) const;
+  Object operator()(Arguments arguments) const { return type()(arguments); }
   template <class... A>
   Object operator()(A&&... arguments) const {
     detail::check_order<A...>();
@@ -79,18 +77,10 @@ class Record {
   }
 
  private:
-  // Whether making an instance of `type` from these only means to fill its slots.
-  bool fills_slots(Ref type, Arguments arguments) const;
-
   const char* text_;
   RecordOptions options_;
   void (*members_)(ClassBody&);
-
-  // Set by `make`, and held for the life of the process.
-  mutable PyObject* name_ = nullptr;
-  mutable PyObject* own_type_ = nullptr;
-  mutable PyObject* own_init_ = nullptr;
-  mutable std::vector<Py_ssize_t> offsets_;  // of the slots, when __init__ only fills them
+  mutable PyObject* name_ = nullptr;  // set by `make`, and held for the life of the process
 };
 
 }  // namespace host
