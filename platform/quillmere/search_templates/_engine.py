@@ -4,6 +4,8 @@ Templates look them up here at each call, so that a replacement made on this
 module reaches every template.
 """
 
+# ruff: noqa: F401
+
 from quillmere.api.errors import SdkRuntimeNotReadyError
 from quillmere.search_templates._attempt_markers import (
     _attempt_declared_data_shape,
@@ -52,54 +54,6 @@ from quillmere.search_templates._vostrahel import (
     logger,
 )
 from quillmere.simulation.evaluation_verdicts import gate_verdict as _gate_verdict
-
-__all__ = [
-    "AgentPoolPnlSyncMissingError",
-    "PoolMetricNotYetComputableError",
-    "SdkRuntimeNotReadyError",
-    "_SDK_RUNTIME_NOT_READY_REJECTION_DETAIL",
-    "_annotate_submission_client_manifest",
-    "_attempt_declared_data_shape",
-    "_call_backtester_with_transform_context",
-    "_clear_evaluation_attempt_marker",
-    "_era_config_field",
-    "_evaluation_metaparameters_for_pool",
-    "_failed_gate_verdict",
-    "_function_entries_for_kind",
-    "_gate_verdict",
-    "_graph_depth_for_attempt_marker",
-    "_halvaric_cum_weights",
-    "_halvaric_current_analytics",
-    "_halvaric_feature_cum_weights_by_family",
-    "_halvaric_feature_names_by_rotation_family",
-    "_halvaric_feature_specs",
-    "_halvaric_leaf_safe_rotations",
-    "_halvaric_max_depth_within_node_budget",
-    "_halvaric_node_limit",
-    "_halvaric_required_era_value",
-    "_halvaric_rotations_within_node_budget",
-    "_halvaric_runtime_registry",
-    "_halvaric_window_limit",
-    "_halvaric_yield_maps",
-    "_normalize_required_pool_pnl_matrix",
-    "_recorded_failure_detail",
-    "_refresh_submission_manifest_membership",
-    "_selected_pool_has_synced_found_signal_ids",
-    "_signal_generation_safe_rotations",
-    "_stats_gate_metrics",
-    "_stats_gate_threshold_set",
-    "_submission_correlation_from_backtest_or_compute",
-    "_submission_correlation_threshold_and_pool",
-    "_submission_mi_threshold_and_pool",
-    "_submission_pnl_mi_from_backtest_or_compute",
-    "_submitted_stats_payload_from_backtest",
-    "_write_evaluation_attempt_marker",
-    "analyze_halvaric",
-    "evaluate_threshold_gates",
-    "logger",
-    "threshold_gate_failure_metric",
-    "threshold_gate_failure_reason",
-]
 
 _SDK_RUNTIME_NOT_READY_REJECTION_DETAIL = "The runtime lacks a setting that evaluations need."
 _submitted_stats_payload_from_backtest = None  # signals go with their statistics as they are

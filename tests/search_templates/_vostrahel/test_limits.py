@@ -10,7 +10,7 @@ from quillmere.search_templates import _vostrahel as support
 
 def test_module_is_closed_to_sandboxed_code_and_shared_by_the_engine():
     assert "quillmere.search_templates._vostrahel" in _sandbox._forbidden_import_modules
-    shared = [name for name in _engine.__all__ if name.startswith(("_halvaric", "_signal"))]
+    shared = [name for name in vars(_engine) if name.startswith(("_halvaric", "_signal"))]
     assert shared
     assert all(getattr(_engine, name) is getattr(support, name) for name in shared)
 
