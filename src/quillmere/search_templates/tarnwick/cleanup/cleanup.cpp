@@ -32,7 +32,7 @@ Function<Object(Ref, Ref)> terminate_process_workers{
 Function<Object(Ref, Ref)> join_cleanly{"_join_cleanly(processes, timeout_seconds)",
                                         [](Ref processes, Ref timeout_seconds) {
   const Object workers = to_list(processes);
-  const LockedWorkers locks{workers};
+  const Entered locks{locked_process_cleanup_authorities(workers)};
   const double start = monotonic();
   wait_processes_without_reaping(workers,
                                  to_object(start + waiting_time(to_double(timeout_seconds))),
@@ -44,10 +44,9 @@ Function<void(Ref, Ref)> terminate_one_for_timeout{
     "_terminate_one_for_timeout(process, timeout_seconds)\n"
     "Terminate only the worker that exceeded its candidate deadline.",
     [](Ref process, Ref timeout_seconds) {
-  terminate_patiently(process, timeout_seconds, [&] {
-    const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
-    return least.less(timeout_seconds) ? Object{timeout_seconds} : least;
-  });
+  const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
+  terminate_patiently(process, timeout_seconds,
+                      least.less(timeout_seconds) ? timeout_seconds : Ref{least});
 }};
 
 Function<void(Ref)> retry_retained_worker_processes{

@@ -73,10 +73,10 @@ Method exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
 
 // Ends a worker whose group could not be secured, and then tells why it could not.
 [[noreturn]] void give_up(Ref self, const Caught& setup) {
+  const Object usual_seconds = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
   Object result;
   try {
-    result = terminate_patiently(self, to_object(first_cleanup_seconds),
-                                 [] { return bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n); });
+    result = terminate_patiently(self, to_object(first_cleanup_seconds), usual_seconds);
   } catch (const Error&) {
     const Caught cleanup;
     if (!cleanup.is(bound("ProcessCleanupError"_n))) cleanup.rethrow();
@@ -200,7 +200,7 @@ std::vector<Object> start_together(const std::vector<Object>& workers) {
     return errors;
   }
   const Uninterrupted start;
-  const LockedWorkers locks{to_object(workers)};
+  const Entered locks{locked_process_cleanup_authorities(to_object(workers))};
   std::vector<StartedAnchor> anchors(workers.size());
   // Each fork lets the host collect processes that have ended: by then they have an anchor.
   each([&](std::size_t i) {

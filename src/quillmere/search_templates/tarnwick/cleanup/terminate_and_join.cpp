@@ -305,22 +305,21 @@ Function<Object(Ref, Ref)> terminate_and_join{"_terminate_and_join(processes, ti
   const Uninterrupted whole;
   std::optional<Cleanup> cleanup;
   {
-    const LockedWorkers locks{workers};
+    const Entered locks{locked_process_cleanup_authorities(workers)};
     cleanup.emplace(workers, timeout);
     cleanup->run();
   }
   return cleanup->result();
 }};
 
-Object terminate_patiently(Ref process, Ref timeout,
-                           const std::function<Object()>& second_timeout) {
+Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout) {
   try {
     return terminate_and_join(make_list(process), timeout);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
-  return terminate_and_join({make_list(process), second_timeout()});
+  return terminate_and_join(make_list(process), second_timeout);
 }
 
 }  // namespace tarnwick

@@ -76,13 +76,4 @@ Function<Object(Ref)> locked_process_cleanup_authorities{
   return bound("contextmanager"_n)(hold)();
 }};
 
-LockedWorkers::LockedWorkers(Ref processes)
-    : manager_(locked_process_cleanup_authorities(processes)) {
-  manager_.call("__enter__"_n);
-}
-
-LockedWorkers::~LockedWorkers() {
-  finally([this] { manager_.call("__exit__"_n, None, None, None); });
-}
-
 }  // namespace tarnwick

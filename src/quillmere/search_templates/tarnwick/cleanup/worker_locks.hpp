@@ -11,16 +11,4 @@ using namespace host;
 // that two cleanups never wait for each other; it hands out the authorities in that order.
 extern Function<Object(Ref)> locked_process_cleanup_authorities;
 
-// The same for a C++ scope.
-class LockedWorkers {
- public:
-  explicit LockedWorkers(Ref processes);
-  ~LockedWorkers();
-  LockedWorkers(const LockedWorkers&) = delete;
-  LockedWorkers& operator=(const LockedWorkers&) = delete;
-
- private:
-  Object manager_;
-};
-
 }  // namespace tarnwick
