@@ -1,7 +1,5 @@
 #include "worker/kill_timers.hpp"
 
-#ifdef __linux__
-
 #include <signal.h>
 #include <time.h>
 #include <unistd.h>
@@ -70,15 +68,3 @@ void stop_kill_timers() {
 }
 
 }  // namespace tarnwick
-
-#else
-
-namespace tarnwick {
-
-bool start_kill_timers(double) { return false; }
-
-void stop_kill_timers() {}
-
-}  // namespace tarnwick
-
-#endif
