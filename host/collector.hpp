@@ -2,22 +2,12 @@
 // that a cycle through them is found.
 #pragma once
 
-#include "object.hpp"
-
-#include <string>
-#include <vector>
+#include "convert.hpp"
 
 namespace host {
 
 // Called with each reference, and with the context that came with it.
 using Visit = void (*)(Ref, void*);
-
-namespace detail {
-template <class T>
-inline constexpr bool is_list = false;
-template <class T>
-inline constexpr bool is_list<std::vector<T>> = true;
-}  // namespace detail
 
 // Shows what a value holds: an Object, a vector, a plain value; any other type says it itself, in
 // `void visit(Visit show, void* context) const`.
@@ -25,7 +15,7 @@ template <class T>
 void show_held(const T& value, Visit show, void* context) {
   if constexpr (std::is_same_v<T, Object>) {
     show(value, context);
-  } else if constexpr (detail::is_list<T>) {
+  } else if constexpr (detail::is_vector<T>) {
     for (const auto& item : value) show_held(item, show, context);
   } else if constexpr (!std::is_scalar_v<T> && !std::is_same_v<T, std::string>) {
     value.visit(show, context);

@@ -67,6 +67,8 @@ Object to_list(Ref value) { return Object::take(PySequence_List(value.get())); }
 
 Object to_tuple(Ref value) { return Object::take(PySequence_Tuple(value.get())); }
 
+Object to_dict(Ref value) { return Ref{&PyDict_Type}(value); }
+
 Object exactly(std::size_t count, Ref iterable) {
   Object items = to_tuple(iterable);
   const auto given = static_cast<std::size_t>(items.size());

@@ -121,6 +121,7 @@ Object as_text(Ref value);        // the same, but for a text of a subclass its 
 Object to_repr(Ref value);        // repr(x)
 Object to_list(Ref value);        // list(x)
 Object to_tuple(Ref value);       // tuple(x)
+Object to_dict(Ref value);        // dict(x)
 long long to_integer(Ref value);  // an integer object as a C++ one; OverflowError beyond 64 bits
 long long saturated(Ref value);   // the same; beyond 64 bits, the nearest
 

@@ -19,6 +19,11 @@ void raise_from(Ref cause, Ref exception) {
   raise_object(exception);
 }
 
+void raise_system_error() {
+  PyErr_SetFromErrno(PyExc_OSError);
+  throw Error{};
+}
+
 Caught::Caught() : error_(Object::adopt(PyErr_GetRaisedException())) {
   outer_ = Object::adopt(std::exchange(interpreter::handled_error(), Py_NewRef(error_.get())));
 }

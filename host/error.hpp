@@ -20,6 +20,8 @@ template <class... A>
   raise(type, Pieces{message...});
 }
 
+[[noreturn]] void raise_system_error();  // the OSError of the system call that has just failed
+
 // The error of a catch block, marked as being handled until the scope ends: it is the context
 // of what is raised meanwhile, and what a logger shows for exc_info.
 //

@@ -77,7 +77,7 @@ Function plan_with_additional_data_children{
       steps.push_back(step);
       continue;
     }
-    const Object copy = Ref{&PyDict_Type}(step);
+    const Object copy = to_dict(step);
     steps.push_back(copy);
     const Object missing = required_extra_data_child_count(copy);
     if (!missing.truth()) continue;

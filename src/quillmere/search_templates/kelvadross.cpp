@@ -38,7 +38,7 @@ Object draw_item(Ref sequence, Ref rng) { return sequence.item(draw(rng, sequenc
 
 // A path as callers see it: a tuple.
 Object extended(Ref start, const Path& indexes) {
-  return Object::take(PySequence_Concat(start.get(), to_tuple(to_object(indexes)).get()));
+  return plus(start, to_tuple(to_object(indexes)));
 }
 
 // --- finding nodes ------------------------------------------------------------------------
@@ -99,7 +99,7 @@ Function replace_random_data_child{"_replace_random_data_child(graph, replacemen
   const Object indexes = target.item(1);
   const Object index = draw_item(indexes, rng);
   const Object path = target.item(0);
-  const Object slot = Object::take(PySequence_Concat(path.get(), make_tuple(index).get()));
+  const Object slot = plus(path, make_tuple(index));
   return replace_at_path(graph, slot, replacement);
 }};
 

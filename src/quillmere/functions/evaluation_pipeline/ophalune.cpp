@@ -68,7 +68,7 @@ Function get_entries{
 Function get_key_map{
     "get_check_key_map(function_type: str) -> dict[int, str]\n"
     "Return ``check_number -> canonical_name`` for ``function_type``.",
-    [](Ref function_type) { return Ref{&PyDict_Type}(get_entries(function_type)); }};
+    [](Ref function_type) { return to_dict(get_entries(function_type)); }};
 
 Function get_names{
     "get_check_names(function_type: str) -> tuple[str, ...]\n"
@@ -83,7 +83,7 @@ Function get_names{
 Function get_alias_map{
     "get_historical_check_alias_map() -> dict[tuple[str, str], str]\n"
     "Return read-only historical aliases mapped to active canonical names.",
-    [] { return Ref{&PyDict_Type}(alias_entries); }};
+    [] { return to_dict(alias_entries); }};
 
 const Record check_result{"SharedCheckResult(status: str, evidence: dict[str, Any])",
                           {.frozen = true}};

@@ -9,7 +9,7 @@ namespace {
 // covers their normal form, still holds. The attestation names the receipt as the service knows it,
 // or as it came.
 bool is_digest_of(Ref digest, Ref receipt, Ref receipt_claims) {
-  const Object normal = Ref{&PyDict_Type}(receipt);
+  const Object normal = to_dict(receipt);
   normal.call("update"_n, receipt_claims);
   return digest.equals(sha256_hex(canonical_json_bytes(normal))) ||
          digest.equals(sha256_hex(canonical_json_bytes(receipt)));

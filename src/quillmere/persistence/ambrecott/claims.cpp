@@ -8,7 +8,7 @@ namespace {
 // A new mapping of a caller's values, which must have exactly these names.
 Object copy_exact(Ref values, Ref names, const char* refusal) {
   if (!is_mapping(values) || !has_exactly(values, names)) refuse(refusal);
-  return Ref{&PyDict_Type}(values);
+  return to_dict(values);
 }
 
 // Puts what a check makes of each value in its place.

@@ -53,7 +53,7 @@ Function<Object(Ref)> proof_object{"_proof_object(proof: object) -> dict[str, An
     return read_canonical_object(proof, max_proof_bytes.get(),
                                  "signed rejection proof bytes are not canonical JSON");
   if (!is_mapping(proof)) refuse("signed rejection proof must be an object");
-  const Object copy = Ref{&PyDict_Type}(proof);
+  const Object copy = to_dict(proof);
   if (canonical_json_bytes(copy).size() > max_proof_bytes)
     refuse("signed rejection proof exceeds 32 KiB");
   return copy;

@@ -5,9 +5,7 @@
 namespace ambrecott {
 namespace {
 
-Object signed_bytes(Ref domain, Ref claims) {
-  return Object::take(PySequence_Concat(domain.get(), canonical_json_bytes(claims).get()));
-}
+Object signed_bytes(Ref domain, Ref claims) { return plus(domain, canonical_json_bytes(claims)); }
 
 Object base64url(Ref bytes) {
   return bound("base64"_n)

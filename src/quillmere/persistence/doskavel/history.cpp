@@ -27,7 +27,7 @@ Object source_key(Ref id) {
 Object make_source_key_class() {
   return ClassBody{"_SourceKey", "A row's id as text, which sorts as the rows were read."}
       .methods(is_before)
-      .make({Ref{reinterpret_cast<PyObject*>(&PyUnicode_Type)}});
+      .make({&PyUnicode_Type});
 }
 
 Object capture_source(const char* name) {

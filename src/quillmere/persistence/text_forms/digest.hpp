@@ -7,8 +7,6 @@ namespace text_forms {
 
 using namespace host;
 
-using namespace host;
-
 // For a module that has imported `hashlib`.
 inline Object sha256_hex(Ref bytes) {
   return bound("hashlib"_n).call("sha256"_n, bytes).call("hexdigest"_n);

@@ -22,7 +22,7 @@ Object declared_by_attributes(Ref declaration) {
 
 Function<Object(Ref, Ref)> read_parameter{"_halvaric_param_dict(raw_param, default_name)",
                                           [](Ref declaration, Ref default_name) -> Object {
-  const Object parameter = PyDict_Check(declaration.get()) ? Ref{&PyDict_Type}(declaration)
+  const Object parameter = PyDict_Check(declaration.get()) ? to_dict(declaration)
                            : is_text(declaration)
                                ? make_dict("name"_k = default_name, "type"_k = declaration)
                                : declared_by_attributes(declaration);
@@ -80,7 +80,7 @@ Function<std::tuple<Object, bool>(Ref, bool)> with_default_window{
       parameter.item_or("required"_n, None).truth() || has_default(parameter) ||
       !is_within(numeric_bounds(parameter), static_cast<double>(window)))
     return {parameter, false};
-  const Object defaulted = Ref{&PyDict_Type}(parameter);
+  const Object defaulted = to_dict(parameter);
   defaulted.set_item("default"_n, window);
   return {defaulted, true};
 }};

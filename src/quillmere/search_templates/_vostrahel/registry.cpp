@@ -70,7 +70,7 @@ Function<std::vector<Object>(Ref)> schema_param_list{"_halvaric_schema_param_lis
 
 Function<Object(Ref, Ref)> merge_param_metadata{
     "_halvaric_merge_param_metadata(param, source_by_name)", [](Ref param, Ref source_by_name) {
-  const Object merged = Ref{&PyDict_Type}(param);
+  const Object merged = to_dict(param);
   const Object source = source_by_name.item_or(param.item_or("name"_n, ""_n), None);
   if (source.is_none()) return merged;
   for (const Ref key :
@@ -105,7 +105,7 @@ Function<Object(Ref, Ref, Ref)> merge_registry_param_schema{
     const Object name = param.item_or("name"_n, None);
     if (!is_input(param) || !is_filled_text(name)) continue;
     ++inputs;
-    if (!merged_by_name.contains(name)) completed.push_back(Ref{&PyDict_Type}(param));
+    if (!merged_by_name.contains(name)) completed.push_back(to_dict(param));
   }
   if (!arity.is_none() && saturated(arity) != inputs) return to_object(merged);
   completed.insert(completed.end(), merged.begin(), merged.end());
@@ -120,7 +120,7 @@ Function<Object(Ref, Ref)> registry_function_metadata{
   const Object entry = find_registry_entry(registry, name).value_or(Object{});
   if (!entry) return fn;
 
-  const Object merged = Ref{&PyDict_Type}(fn);
+  const Object merged = to_dict(fn);
   const auto overlay = [&](Ref attribute, Ref key) {
     if (const Object value = entry.attr_or(attribute, None); !value.is_none())
       merged.set_item(key, value);

@@ -48,8 +48,7 @@ void bind_constants(Module& module) {
        {"DEFAULT_BATCH_SIZE", "DEFAULT_RESTART_THRESHOLD", "DEFAULT_ELITE_FRACTION",
         "DEFAULT_DIVERSITY_WEIGHT", "DEFAULT_PARSIMONY_WEIGHT"})
     module.set(name, settings.attr(to_object(name)));
-  module.set("DEFAULT_OPERATOR_RATES",
-             Ref{&PyDict_Type}(settings.attr("DEFAULT_OPERATOR_RATES"_n)));
+  module.set("DEFAULT_OPERATOR_RATES", to_dict(settings.attr("DEFAULT_OPERATOR_RATES"_n)));
 
   module.set("DEFAULT_MAX_IMPROVEMENT_DEPTH", 8);
   module.set("DEFAULT_MAX_IMPROVEMENT_CANDIDATES", 96);

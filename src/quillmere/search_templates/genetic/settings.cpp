@@ -63,7 +63,7 @@ Function<Object(Ref, Ref)> nonnegative_float{
     [](Ref value, Ref name) { return finite_nonnegative_float(value, name, "a finite number"); }};
 
 Function<Object(Ref)> operator_rates{"_operator_rates(operator_rates)", [](Ref given) {
-  Object rates = Ref{&PyDict_Type}(default_operator_rates);
+  Object rates = to_dict(default_operator_rates);
   if (given.is_none()) return rates;
   if (!PyDict_Check(given.get()))
     raise(PyExc_TypeError, "genetic operator_rates must be a dictionary");

@@ -28,9 +28,7 @@ namespace {
 const Global template_class{"_GeneticTemplate"};
 const Global default_template{"_default_genetic_template"};
 
-Object copy_of_map(Ref map) { return Ref{&PyDict_Type}(map); }
-
-Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> template_init{
+Method template_init{
     "_GeneticTemplate.__init__(self, " SETTINGS ")",
     [](Ref self, Ref batch_size, Ref initial_candidates, Ref restart_threshold, Ref elite_fraction,
        Ref diversity_weight, Ref parsimony_weight, Ref rates, Ref improvement_depth,
@@ -88,7 +86,7 @@ Method<Object(Ref)> template_properties[] = {
     {"_GeneticTemplate.diversity_weight(self)", stored<"_diversity_weight">},
     {"_GeneticTemplate.parsimony_weight(self)", stored<"_parsimony_weight">},
     {"_GeneticTemplate.operator_rates(self)",
-     [](Ref self) { return copy_of_map(self.attr("_operator_rates"_n)); }},
+     [](Ref self) { return to_dict(self.attr("_operator_rates"_n)); }},
     {"_GeneticTemplate.max_improvement_depth(self)", stored<"_max_improvement_depth">},
     {"_GeneticTemplate.max_improvement_candidates(self)", stored<"_max_improvement_candidates">},
     {"_GeneticTemplate.max_improvement_rounds(self)", stored<"_max_improvement_rounds">},
@@ -124,7 +122,7 @@ Method<Object(Ref)> default_properties[] = {
     {"_DefaultGeneticTemplate.diversity_weight(self)", current<"DEFAULT_DIVERSITY_WEIGHT">},
     {"_DefaultGeneticTemplate.parsimony_weight(self)", current<"DEFAULT_PARSIMONY_WEIGHT">},
     {"_DefaultGeneticTemplate.operator_rates(self)",
-     [](Ref) { return copy_of_map(bound("DEFAULT_OPERATOR_RATES"_n)); }},
+     [](Ref) { return to_dict(bound("DEFAULT_OPERATOR_RATES"_n)); }},
     {"_DefaultGeneticTemplate.max_improvement_depth(self)",
      current<"DEFAULT_MAX_IMPROVEMENT_DEPTH">},
     {"_DefaultGeneticTemplate.max_improvement_candidates(self)",

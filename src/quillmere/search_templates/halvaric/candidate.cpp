@@ -76,7 +76,7 @@ Function<void(Ref, Ref, Ref)> record_result{
   const Object candidate = make_dict(
       {"passes"_k = payload.call("get"_n, "passed"_n, false).truth(), "graph"_k = graph,
        "stats"_k = stats, "elapsed_simulation_seconds"_k = elapsed, "backtest_timing"_k = timing,
-       "tracking_metric_kwargs"_k = Ref{&PyDict_Type}(filled_or_new(tracked))});
+       "tracking_metric_kwargs"_k = to_dict(filled_or_new(tracked))});
 
   const auto passes = [&] { return candidate.item_or("passes"_n, Py_False).truth(); };
   Object submission = None;

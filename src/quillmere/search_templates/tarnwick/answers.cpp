@@ -59,8 +59,7 @@ bool AnswerReader::fill(char* target, std::size_t size, std::size_t& filled) con
     } else if (errno == EAGAIN || errno == EWOULDBLOCK) {
       return false;
     } else if (errno != EINTR) {
-      PyErr_SetFromErrno(PyExc_OSError);
-      throw Error{};
+      raise_system_error();
     }
   }
   return true;

@@ -38,9 +38,8 @@ Function<Object(Ref)> child_candidate_from_payload{"_child_candidate_from_payloa
                                                    [](Ref payload) -> Object {
   if (!PyTuple_Check(payload.get()) || payload.size() != 3) return payload;
   const Object metadata = payload.item(2);
-  return bound("_ChildCandidateEvaluation"_n)(
-      {to_int(payload.item(0)), payload.item(1),
-       metadata.truth() ? Ref{&PyDict_Type}(metadata) : make_dict()});
+  return bound("_ChildCandidateEvaluation"_n)({to_int(payload.item(0)), payload.item(1),
+                                               metadata.truth() ? to_dict(metadata) : make_dict()});
 }};
 
 Function<Object(Ref)> redact_child_exception_detail{

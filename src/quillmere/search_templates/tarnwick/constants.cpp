@@ -38,12 +38,10 @@ void bind_terminal_reasons(Module& module) {
 
 void bind_tolerated_errors(Module& module) {
   module.set("_PROCESS_CLEANUP_EXCEPTIONS",
-             make_tuple(Ref{PyExc_AttributeError}, Ref{PyExc_OSError}, Ref{PyExc_RuntimeError},
-                        Ref{PyExc_ValueError}));
-  module.set(
-      "_QUEUE_CLEANUP_EXCEPTIONS",
-      make_tuple(Ref{PyExc_AttributeError}, Ref{PyExc_EOFError}, Ref{PyExc_OSError},
-                 Ref{PyExc_RuntimeError}, Ref{PyExc_ValueError}, bound("queue"_n).attr("Full"_n)));
+             make_tuple(PyExc_AttributeError, PyExc_OSError, PyExc_RuntimeError, PyExc_ValueError));
+  module.set("_QUEUE_CLEANUP_EXCEPTIONS",
+             make_tuple(PyExc_AttributeError, PyExc_EOFError, PyExc_OSError, PyExc_RuntimeError,
+                        PyExc_ValueError, bound("queue"_n).attr("Full"_n)));
 }
 
 void bind_timings(Module& module) {

@@ -13,11 +13,6 @@ namespace tarnwick {
 
 namespace {
 
-[[noreturn]] void raise_system_error() {
-  PyErr_SetFromErrno(PyExc_OSError);
-  throw Error{};
-}
-
 Descriptor nameless_file() {
   const Object os = bound("os"_n);
   // A hardened system may refuse it.

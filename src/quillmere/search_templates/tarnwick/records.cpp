@@ -8,8 +8,8 @@ Method for_child{
     "CandidateEvaluation.for_child(self) -> tuple[int, Any, dict[str, Any]]\n"
     "Return what of the candidate crosses to a worker.",
     [](Ref self) {
-  return make_tuple({self.attr("candidate_index"_n), self.attr("graph"_n),
-                     Ref{&PyDict_Type}(self.attr("metadata"_n))});
+  return make_tuple(
+      {self.attr("candidate_index"_n), self.attr("graph"_n), to_dict(self.attr("metadata"_n))});
 }};
 
 }  // namespace

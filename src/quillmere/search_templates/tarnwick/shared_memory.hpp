@@ -18,10 +18,7 @@ class SharedMemory {
   explicit SharedMemory(std::size_t count) {
     void* const memory =
         mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (memory == MAP_FAILED) {
-      PyErr_SetFromErrno(PyExc_OSError);
-      throw Error{};
-    }
+    if (memory == MAP_FAILED) raise_system_error();
     things_ = {static_cast<T*>(memory), count};
     std::uninitialized_default_construct(things_.begin(), things_.end());
   }

@@ -19,7 +19,7 @@ bool has_factor_decomposition(Ref pnl_engines) {
 
 Object runtime_config(Ref core, Ref era_config) {
   if (!is_mapping(era_config)) return era_config;
-  const Object complete = Ref{&PyDict_Type}(era_config);
+  const Object complete = to_dict(era_config);
   for (const Ref engines : {"pnl_engines"_n, "cost_engines"_n})
     if (!complete.contains(engines)) complete.set_item(engines, make_list());
   return core.call("_attr_runtime_config"_n, complete);

@@ -74,7 +74,7 @@ Object proven_detail(Ref gate, Ref detail, Ref reason) {
   };
   Object gate_proof = proof(gate);
   Object detail_proof = proof(detail);
-  Object rejecting_detail = Ref{&PyDict_Type}(detail);
+  Object rejecting_detail = to_dict(detail);
   if (gate_proof.is_none() && detail_proof.is_none()) {
     gate_proof = proof(attempt_rejection_projection(gate));
     rejecting_detail = attempt_rejection_projection(detail);

@@ -228,7 +228,7 @@ Function<Object(Ref)> attempt_rejection_projection{
   if (!is_text(comparator) || !is_text(operation) || !comparator.equals(operation)) return None;
   const Object rejecting = entry(inverse_comparators.get(), operation);
   if (rejecting.is_none()) return None;
-  const Object projection = Ref{&PyDict_Type}(evidence);
+  const Object projection = to_dict(evidence);
   projection.set_item("comparator"_n, rejecting);
   projection.set_item("operator"_n, rejecting);
   return projection;

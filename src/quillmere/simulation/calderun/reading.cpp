@@ -12,9 +12,8 @@ namespace {
 // A stored row as a new dictionary. A row without names of its own has the values of `columns`;
 // a database row is a sequence with names.
 Object named_values(Ref row, const Global& columns) {
-  const Ref dict{&PyDict_Type};
-  if (row.find_attr("keys"_n)) return dict(row);
-  return dict(Ref{&PyZip_Type}(columns.get(), row));
+  if (row.find_attr("keys"_n)) return to_dict(row);
+  return to_dict(Ref{&PyZip_Type}(columns.get(), row));
 }
 
 }  // namespace

@@ -29,14 +29,14 @@ Method check_fields{"EngineDefinition.__post_init__(self) -> None", [](Ref self)
           " must not declare column_labels; use breakdown_labels instead");
 }};
 
-Method to_dict{
+Method describe{
     "EngineDefinition.to_dict(self) -> dict[str, Any]\n"
     "Return the JSON-ready form for SDK and API consumers.",
     [](Ref self) {
   const Object result = make_dict();
   for (const Ref field : {"registered_name"_n, "name"_n, "display_label"_n, "engine_type"_n})
     result.set_item(field, self.attr(field));
-  result.set_item("default_params"_n, Ref{&PyDict_Type}(self.attr("default_params"_n)));
+  result.set_item("default_params"_n, to_dict(self.attr("default_params"_n)));
   for (const Ref field : {"required_liquidity_features"_n, "column_labels"_n, "breakdown_labels"_n})
     result.set_item(field, to_list(self.attr(field)));
   result.set_item("warmup_metadata"_n, normalize_for_json(self.attr("warmup_metadata"_n)));
@@ -53,7 +53,7 @@ Record engine_definition{
     "warmup_metadata: Mapping[str, Any] = field(default_factory=dict))\n"
     "One engine entry in the simulator engine catalog.",
     {.frozen = true},
-    [](ClassBody& body) { body.methods(check_fields, to_dict); }};
+    [](ClassBody& body) { body.methods(check_fields, describe); }};
 
 Function<Object(Ref)> normalize_for_json{"_normalize_for_json(value: Any) -> Any",
                                          [](Ref value) -> Object {

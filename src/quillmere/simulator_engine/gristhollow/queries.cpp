@@ -79,7 +79,7 @@ Function<Object(Ref, Ref)> get_engine_definition{
   };
   Object tags = lookup_shape_tags(registered_name);
   record("entry", 1.0, tags);
-  tags = Ref{&PyDict_Type}(tags);
+  tags = to_dict(tags);
 
   Object found;
   const auto look_up = [&] {

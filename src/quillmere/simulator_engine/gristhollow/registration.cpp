@@ -52,9 +52,9 @@ void register_class(const Registration& given, Ref engine_class) {
       to_tuple(engine_class.attr_or(is_pnl ? "column_labels"_n : "breakdown_labels"_n, none));
   register_instance(registered_name, instance);
 
-  const Object default_params = Ref{&PyDict_Type}(given.default_params);
+  const Object default_params = to_dict(given.default_params);
   const Object liquidity_features = to_tuple(given.required_liquidity_features);
-  const Object warmup_metadata = Ref{&PyDict_Type}(given.warmup_metadata);
+  const Object warmup_metadata = to_dict(given.warmup_metadata);
   const Object definition = engine_definition(
       "registered_name"_k = registered_name, "name"_k = name,
       "display_label"_k = given.display_label, "engine_type"_k = given.engine_type,

@@ -109,8 +109,7 @@ Function<double(Ref, Ref, Ref, Ref)> compute_metric{
     "Return the mean liquidity of the target values, weighted by their size.",
     [](Ref masked_liquidity, Ref target_values, Ref transform_name, Ref transform_params) {
   const Object masked = to_doubles(masked_liquidity);
-  const Object params =
-      transform_params.truth() ? Ref{&PyDict_Type}(transform_params) : make_dict();
+  const Object params = transform_params.truth() ? to_dict(transform_params) : make_dict();
   const Object liquidity = transformed_values(masked, transform_name, params);
   const Object targets = to_doubles(target_values);
   const std::vector<double> values = day_values(liquidity, targets);

@@ -158,8 +158,7 @@ std::optional<Stored> answer_replay(const Sql& sql, const PreparedEvent& event, 
       !column("payload_sha256"_n, 6).equals(event.payload_sha256))
     conflict("existing contributor event differs from semantic replay");
 
-  const Object envelope =
-      Object::take(PyBytes_FromObject(column("final_envelope_bytes"_n, 9).get()));
+  const Object envelope = to_bytes(column("final_envelope_bytes"_n, 9));
   const Object claims = claims_of(envelope, to_text(column("final_envelope_sha256"_n, 8)), event);
   if (!claims.item_or("payload_sha256"_n, None).equals(event.payload_sha256) ||
       !claims.item_or("event_id"_n, None).equals(event_id))

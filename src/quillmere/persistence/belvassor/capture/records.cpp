@@ -56,8 +56,7 @@ Function capture_bundle_admission_bytes{
     const Object metadata = event.attr_or("metadata_bytes"_n, None);
     const Object payload = event.attr_or("payload_bytes"_n, None);
     if (!PyBytes_Check(metadata.get()) || !PyBytes_Check(payload.get()))
-      fail("ContributorEventIntegrityConflict"_n,
-           "prepared event must expose canonical metadata/payload bytes");
+      conflict("prepared event must expose canonical metadata/payload bytes");
     total += metadata.size() + payload.size() + overhead;
   }
   return to_object(total);

@@ -1,7 +1,6 @@
 // What an answer of the service amounts to. Whatever it holds, it gets a verdict.
 
 #include "delivery_status/parts.hpp"
-#include "steps.hpp"
 
 namespace belvassor {
 namespace {
@@ -32,10 +31,13 @@ bool cover(Ref items, std::uint64_t first, std::uint64_t last) {
   return true;
 }
 
+// Whatever the verifier raises is a no. But unless that is its own refusal, it may come from the
+// handler of a signal, and leaves if one has come meanwhile.
 bool is_trusted(Ref verifier, Ref item) {
-  return attempt_step(bound("RejectionProofVerificationError"_n), [&] {
-    return verifier(item);
-  }).has_value();
+  const Object refusal = bound("RejectionProofVerificationError"_n);
+  return if_it_works([&] {
+    return attempt({refusal.get()}, [&] { return verifier(item); }).has_value();
+  }).value_or(false);
 }
 
 Object classify_items(Ref self, Ref items) {

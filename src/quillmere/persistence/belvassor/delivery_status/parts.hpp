@@ -28,11 +28,11 @@ extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> split_range;
 extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> commit_range;
 extern Method<Object(Ref, Ref, Ref)> resolution;
 
-// Why a part is set aside, and the code that says so wherever that is stored.
-enum class SetAside { untrusted_rejection, changed_trust, invalid_evidence };
-inline constexpr std::array set_aside_codes{"rejection_trust_unavailable",
-                                            "rejection_trust_changed_before_compaction",
-                                            "invalid_terminal_evidence"};
+// Why a part is set aside, as it is stored.
+inline constexpr const char* untrusted_rejection = "rejection_trust_unavailable";
+inline constexpr const char* changed_trust = "rejection_trust_changed_before_compaction";
+inline constexpr const char* invalid_evidence = "invalid_terminal_evidence";
+inline constexpr std::array set_aside_codes{untrusted_rejection, changed_trust, invalid_evidence};
 
 // quarantine.cpp
 inline constexpr int most_believed_bytes = 64 * 1024;  // a longer item holds too long a proof

@@ -130,7 +130,7 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   const Query query = stored_proofs("WHERE event_id = ? ORDER BY instance_sequence", event_id);
   const Object row = choose_proof(sql.all(query, RowLock::for_update), attestation);
   const Object proof = stored_proof(row);
-  proof.set_item("replacement_attestation"_n, Ref{&PyDict_Type}(attestation));
+  proof.set_item("replacement_attestation"_n, to_dict(attestation));
   const Object binding = proof_local_binding(row);
   verify_signed_rejection_proof(proof, binding, trust_view(cursor, dialect));
   const Object bytes = canonical_json_bytes(proof);

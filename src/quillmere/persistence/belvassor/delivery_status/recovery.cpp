@@ -188,7 +188,7 @@ Query reopen_events() {
       "THEN 'pending' ELSE 'queued_waiting_resolution' END, "
       "quarantine_code = NULL, last_error_code = NULL WHERE state = 'quarantined' "
       "AND quarantine_code IN "};
-  query.add_list(std::apply([](auto... code) { return make_tuple(code...); }, set_aside_codes));
+  query.add_list(to_object(set_aside_codes));
   query.add(
       " AND NOT EXISTS (SELECT 1 FROM contributor_events AS event "
       "JOIN contributor_rejection_trust_blocks AS block "

@@ -89,9 +89,8 @@ struct OpenPart {
   }
 
   template <class... A>
-  Object quarantine(SetAside reason, A&&... items) const {
-    const char* const code = set_aside_codes.at(static_cast<std::size_t>(reason));
-    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, code, std::forward<A>(items)...);
+  Object quarantine(const char* reason, A&&... items) const {
+    self.call("_quarantine_range"_n, root_lo, root_hi, lo, hi, reason, std::forward<A>(items)...);
     return blocked("security_quarantine", lo);
   }
 };
@@ -104,16 +103,16 @@ std::optional<Object> settle(const OpenPart& part) {
       unpacked<2>(part.self.call("_classify_response"_n, response, part.lo, part.hi));
   if (is_text(verdict, "terminal")) {
     if (part.commit(items)) return std::nullopt;
-    return part.quarantine(SetAside::changed_trust, "items"_k = items);
+    return part.quarantine(changed_trust, "items"_k = items);
   }
   if (is_text(verdict, "untrusted_rejection"))
-    return part.quarantine(SetAside::untrusted_rejection, "items"_k = items);
+    return part.quarantine(untrusted_rejection, "items"_k = items);
   if (part.lo.less(part.hi)) {
     part.split();
     return std::nullopt;
   }
   if (is_text(verdict, "pending")) return part.blocked("pending_or_gap", None);
-  return part.quarantine(SetAside::invalid_evidence);
+  return part.quarantine(invalid_evidence);
 }
 
 Method resolve{

@@ -17,15 +17,12 @@ namespace {
   raise_from(cause.value(), bound("RejectionProofVerificationError"_n)(message));
 }
 
-const Statement find_event{
+constexpr char select_event[] =
     "SELECT event_id, payload_sha256, final_envelope_sha256, event_schema_version "
     "FROM contributor_events WHERE wallet_address = ? AND instance_id = ? "
-    "AND instance_sequence = ?"};
-const Statement lock_event{
-    "SELECT event_id, payload_sha256, final_envelope_sha256, event_schema_version "
-    "FROM contributor_events WHERE wallet_address = ? AND instance_id = ? "
-    "AND instance_sequence = ?",
-    RowLock::for_update};
+    "AND instance_sequence = ?";
+const Statement find_event{select_event};
+const Statement lock_event{select_event, RowLock::for_update};
 
 // Where a status item says that its event stands.
 struct Position {

@@ -100,7 +100,7 @@ std::vector<Object> accepted_runs(const Sql& sql, const EventRange& range, Ref r
     const bool accepted = is_text(item.item("delivery_status"_n), "canonically_accepted");
     if (accepted) {
       if (!in_run) runs.push_back(make_list());
-      const Object evidence = Object::take(PyDict_Copy(binding.get()));
+      const Object evidence = to_dict(binding);
       evidence.call("update"_n, item);
       append(runs.back(), evidence);
     } else {

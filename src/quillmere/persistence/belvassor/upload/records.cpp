@@ -1,6 +1,7 @@
 // What an uploader claims, sends and follows up.
 
 #include "upload/parts.hpp"
+#include "values.hpp"
 
 namespace belvassor {
 namespace {
@@ -23,11 +24,10 @@ Object read_upload_event(Ref row) {
   const auto [id, wallet, instance, sequence, envelope, digest] =
       columns(row, {"event_id"_n, "wallet_address"_n, "instance_id"_n, "instance_sequence"_n,
                     "final_envelope_bytes"_n, "final_envelope_sha256"_n});
-  return upload_event({"event_id"_k = to_text(id), "wallet_address"_k = to_text(wallet),
-                       "instance_id"_k = to_text(instance),
-                       "instance_sequence"_k = to_int(sequence),
-                       "final_envelope_bytes"_k = Object::take(PyBytes_FromObject(envelope.get())),
-                       "final_envelope_sha256"_k = to_text(digest)});
+  return upload_event(
+      {"event_id"_k = to_text(id), "wallet_address"_k = to_text(wallet),
+       "instance_id"_k = to_text(instance), "instance_sequence"_k = to_int(sequence),
+       "final_envelope_bytes"_k = to_bytes(envelope), "final_envelope_sha256"_k = to_text(digest)});
 }
 
 void bind_upload_records(Module& module) { module.bind(upload_event, upload_batch); }

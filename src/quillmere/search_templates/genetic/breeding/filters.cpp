@@ -53,7 +53,7 @@ Function<Object(Ref, Ref)> candidate_item_passes_validator{
 Function<Object(Ref, Ref, Ref, Ref)> lineage_candidate_item{
     "_lineage_candidate_item(factory, lineage, max_depth, validator=None)",
     [](Ref factory, Ref lineage, Ref max_depth, Ref validator) -> Object {
-  const auto item = if_it_works([&] { return Ref{&PyDict_Type}(factory()); });
+  const auto item = if_it_works([&] { return to_dict(factory()); });
   if (!item) return None;
   item->set_item("lineage"_n, lineage);
   if (!candidate_item_within_max_depth(*item, max_depth).truth() ||

@@ -95,7 +95,7 @@ Function<void(Ref, Ref, Ref, Ref, bool, bool, Ref)> finalize_process_failure_att
       process_attempt_blocker(reason, detail, dispatched, backtest_started, cancelled);
   const Object columns = expected_columns(context);
   const Object inventory = inventory_without_stats(context);
-  const auto own_copy = [&] { return Ref{&PyDict_Type}(not_evaluated); };
+  const auto own_copy = [&] { return to_dict(not_evaluated); };
   const Object gate =
       make_dict({"verdict"_k = threshold_verdict(dispatched), "reason"_k = as_text(reason),
                  "detail"_k = optional_text(detail),

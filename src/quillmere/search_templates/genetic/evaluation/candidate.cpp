@@ -117,7 +117,7 @@ Function<std::array<Object, 3>(Ref, Ref, Ref)> derive_candidate_failure{
     [](Ref context, Ref record, Ref stats) -> std::array<Object, 3> {
   const Object recorded_reason = record.item_or("rejection_reason"_n, None);
   const Object tracking =
-      Ref{&PyDict_Type}(or_empty(record.item_or("tracking_metric_kwargs"_n, None), &PyDict_Type));
+      to_dict(or_empty(record.item_or("tracking_metric_kwargs"_n, None), &PyDict_Type));
   const auto passed = [&] { return record.item_or("passed"_n, Py_False).truth(); };
   const auto as_recorded = [&]() -> std::array<Object, 3> {
     if (!recorded_reason.truth()) return {None, None, tracking};
@@ -160,7 +160,7 @@ Function<Object(Ref, Ref)> simulate_candidate{"_simulate_candidate(ctx, graph)",
 
   const Object record = or_empty(outcome.item_or("record"_n, None), &PyDict_Type);
   const Object payloads = or_empty(outcome.item_or("submission_payloads"_n, None), &PyList_Type);
-  const Object payload = payloads.truth() ? Ref{&PyDict_Type}(payloads.item(0)) : Object{None};
+  const Object payload = payloads.truth() ? to_dict(payloads.item(0)) : Object{None};
   const Object stats = record.item_or("stats"_n, None);
   const auto [reason, detail, tracking] = derive_candidate_failure(context, record, stats);
   const Object failures = make_dict();

@@ -11,7 +11,7 @@ namespace genetic {
 
 Function<Object(Ref)> candidate_result_from_process_result{
     "_candidate_result_from_process_result(process_result)", [](Ref process_result) {
-  Object result = Ref{&PyDict_Type}(process_result.attr("payload"_n));
+  Object result = to_dict(process_result.attr("payload"_n));
   const Object pid = process_result.attr("worker_pid"_n);
   result.call("setdefault"_n, "candidate_index"_n, process_result.attr("candidate_index"_n));
   result.set_item("worker_pid"_n, pid);

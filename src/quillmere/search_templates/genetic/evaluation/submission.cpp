@@ -2,6 +2,7 @@
 
 #include "evaluation/payload.hpp"
 #include "graphs.hpp"
+#include "ranking.hpp"
 #include "result.hpp"
 #include "values.hpp"
 
@@ -43,7 +44,6 @@ Function<Object(Ref)> rank_submittable_candidates{"rank_submittable_candidates(c
   for (const Object& candidate : iterate(candidates))
     if (passes(candidate)) passing.push_back(candidate);
 
-  // What a candidate is sorted by, and last its place, so that equals keep their order.
   const Object keys = make_list();
   for (const Object& candidate : passing) {
     const Object score =
@@ -51,12 +51,10 @@ Function<Object(Ref)> rank_submittable_candidates{"rank_submittable_candidates(c
                          "pool_correlation"_k = candidate.item_or("correlation"_n, None)});
     const Object index = to_int(candidate.item_or("candidate_index"_n, to_object(0)));
     const Object graph = canonical_graph_string(candidate.item_or("graph"_n, None));
-    append(keys, make_tuple(negated(score), index, graph, keys.size()));
+    append(keys, make_tuple(negated(score), index, graph));
   }
-  checked(PyList_Sort(keys.get()));
-
   Object ranked = make_list();
-  for (const Object& key : iterate(keys)) append(ranked, passing[to_integer(key.item(3))]);
+  for (const std::size_t place : lowest_first(keys)) append(ranked, passing[place]);
   return ranked;
 }};
 

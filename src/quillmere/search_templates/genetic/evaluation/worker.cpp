@@ -18,8 +18,7 @@ Function<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> child_safe_record{
       make_dict({"graph"_k = graph, "passed"_k = passed.truth(), "stats"_k = stats,
                  "rejection_reason"_k = rejection_reason, "per_column_stats"_k = per_column_stats,
                  "expression_elapsed_seconds"_k = elapsed_seconds,
-                 "tracking_metric_kwargs"_k =
-                     tracking.truth() ? Ref{&PyDict_Type}(tracking) : Ref{&PyDict_Type}()});
+                 "tracking_metric_kwargs"_k = tracking.truth() ? to_dict(tracking) : make_dict()});
   const Object keep = context.attr_or("_set_last_evaluation_record"_n, None);
   if (is_callable(keep))
     keep(record);

@@ -8,8 +8,6 @@
 
 namespace genetic {
 
-using namespace host;
-
 inline const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 
 // One field of a map or of any other object: (value, key, default)

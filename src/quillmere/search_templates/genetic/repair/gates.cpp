@@ -77,7 +77,7 @@ Function<Object(Ref, Ref)> with_expanded_reaction_failures{
   const Object expanded = expanded_threshold_failures(context, result);
   if (!expanded.truth()) return result;
   const Object recorded = result.item_or("failures"_n, None);
-  const Object failures = recorded.truth() ? Ref{&PyDict_Type}(recorded) : make_dict();
+  const Object failures = recorded.truth() ? to_dict(recorded) : make_dict();
   bool changed = false;
   for (const auto [reason, failure] : entries(expanded)) {
     const Object known = failures.item_or(reason, None);

@@ -46,7 +46,7 @@ Function<Object(Ref)> reaction_repair_priority_key{"_reaction_repair_priority_ke
     return make_tuple({0, progress.item(1), depth, negated(candidate_quality(result)), index});
   }
   const Object key = to_tuple(reaction_priority_key(result));
-  return Object::take(PySequence_Concat(make_tuple(1).get(), key.get()));
+  return plus(make_tuple(1), key);
 }};
 
 }  // namespace genetic

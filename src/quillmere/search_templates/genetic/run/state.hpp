@@ -7,8 +7,6 @@
 
 namespace genetic {
 
-using namespace host;
-
 struct Run {
   Object context;
   Object config;

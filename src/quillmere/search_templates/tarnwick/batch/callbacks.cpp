@@ -19,12 +19,10 @@ Object evaluation_result(const Attempt& attempt, Ref payload, double elapsed) {
 }
 
 void announce_dispatch(Ref config, long long position, long long attempt, Ref candidate) {
-  const Object callback = config.attr("pre_dispatch_callback"_n);
-  if (!is_callable(callback)) return;
-  const Object event = make_dict(
-      "event"_k = "dispatch", "position"_k = position, "attempt"_k = attempt,
-      "candidate_index"_k = candidate.attr("candidate_index"_n), "candidate"_k = candidate);
-  interruptible([&] { callback(event); });
+  call_back(config, "pre_dispatch_callback"_n,
+            make_dict("event"_k = "dispatch", "position"_k = position, "attempt"_k = attempt,
+                      "candidate_index"_k = candidate.attr("candidate_index"_n),
+                      "candidate"_k = candidate));
 }
 
 void send_event(Ref config, Ref event) {

@@ -7,10 +7,12 @@
 #include "batch/messages.hpp"
 #include "batch/workers.hpp"
 #include "outside.hpp"
-#include "waiting.hpp"
 #include "wake_reader.hpp"
 
+#include <poll.h>
 #include <algorithm>
+#include <cerrno>
+#include <cmath>
 
 namespace tarnwick {
 
@@ -32,6 +34,18 @@ int callers_reading_end(Ref config) {
   const Object owner = own_attr(config.attr("parent_poll_callback"_n), "__self__"_n);
   const Object end = own_attr(owner, search_run::wake_reader());
   return end.is_none() ? -1 : from_object<int>(end.call("fileno"_n));
+}
+
+// Waits until one of the descriptors is ready, a signal comes or the time in seconds is over.
+void wait_for(std::vector<pollfd>& descriptors, double timeout) {
+  const int milliseconds = static_cast<int>(std::ceil(timeout * 1000.0));
+  int ready;
+  Py_BEGIN_ALLOW_THREADS;
+  ready = poll(descriptors.data(), descriptors.size(), milliseconds);
+  Py_END_ALLOW_THREADS;
+  if (ready >= 0) return;
+  if (errno != EINTR) raise_system_error();
+  for (pollfd& descriptor : descriptors) descriptor.revents = 0;
 }
 
 // Everything that the workers have said. Waits until one of them speaks or ends, until the caller

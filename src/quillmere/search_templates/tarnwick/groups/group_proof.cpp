@@ -133,8 +133,7 @@ Function<Object(Ref, Ref, Ref)> is_owned_process_group_alive{
     leader = number(owned, "leader_pid"_n);
   } catch (const Error&) {
     const Caught error;
-    if (!error.is(
-            make_tuple(Ref{PyExc_TypeError}, Ref{PyExc_ValueError}, Ref{PyExc_OverflowError})))
+    if (!error.is(make_tuple(PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError)))
       error.rethrow();
     warn("Could not inspect process group with non-numeric retained identity: %s: %s",
          process_label(process), error.value());

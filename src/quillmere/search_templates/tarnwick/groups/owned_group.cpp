@@ -22,8 +22,7 @@ namespace {
 
 // The errors of asking the system about a process.
 Object inspection_errors() {
-  return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_TypeError}, Ref{PyExc_ValueError},
-                    Ref{PyExc_OverflowError});
+  return make_tuple(PyExc_OSError, PyExc_TypeError, PyExc_ValueError, PyExc_OverflowError);
 }
 
 }  // namespace
@@ -45,7 +44,7 @@ Function<Object(Ref)> owned_process_group_id{"_owned_process_group_id(process)",
   if (!group.equals(pid)) return None;
   if (!on_linux()) return owned_process_group(group, pid, None);
 
-  const Object leader = established(make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError}),
+  const Object leader = established(make_tuple(PyExc_OSError, PyExc_ValueError),
                                     [&] { return read_process_identity(pid); }, [&](Ref error) {
     return text("could not establish Linux process-group ownership for ", process_label(process),
                 ": ", error);

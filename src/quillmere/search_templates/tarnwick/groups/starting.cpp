@@ -265,7 +265,7 @@ Object start_program(Ref arguments, Ref executable, Ref process_group, const Des
 }
 
 Object child_errors() {
-  return make_tuple(Ref{PyExc_OSError}, Ref{PyExc_ValueError},
+  return make_tuple(PyExc_OSError, PyExc_ValueError,
                     bound("subprocess"_n).attr("SubprocessError"_n));
 }
 
