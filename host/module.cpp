@@ -6,13 +6,10 @@ namespace host {
 
 namespace {
 
-// Those of the module, as its functions would have them in Python. The running frame may have none:
-// a named tuple is made by such code, and there the collector may call a destructor.
-PyObject* builtins = nullptr;
-
-// By what stands in the builtins, as an import statement does.
+// By what stands in the module's builtins, as an import statement does. The running frame may have
+// none: a named tuple is made by such code, and there the collector may call a destructor.
 Object import_with(const char* module, Ref names) {
-  const Object import = Ref{builtins}.item("__import__"_n);
+  const Object import = Ref{module_names}.item("__builtins__"_n).item("__import__"_n);
   return import(module, Ref{module_names}, None, names, 0);
 }
 
@@ -93,8 +90,8 @@ void (*module_body)(Module&);
 int execute(PyObject* object) {
   // Held for good: functions may outlive their module.
   PyObject* const former = std::exchange(module_names, Py_NewRef(PyModule_GetDict(object)));
-  builtins = Py_NewRef(PyEval_GetBuiltins());
   PyObject* const done = answer([object]() -> Object {
+    Ref{module_names}.set_item("__builtins__"_n, Ref{PyEval_GetBuiltins()});
     Module module{object};
     module_body(module);
     return None;

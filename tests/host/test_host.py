@@ -1,5 +1,6 @@
 import _signal
 import _thread
+import _xxsubinterpreters
 import builtins
 import copy
 import dataclasses
@@ -132,6 +133,14 @@ def test_a_second_copy_of_a_module_leaves_the_first_one_as_it_is(monkeypatch):
         assert second is not probe and second.call_fixed(1, 2, 3) == (1, 2, 3)
     monkeypatch.setattr(probe, "fixed", lambda a, b, *, c: "replaced")
     assert probe.call_fixed(1, 2, 3) == "replaced"
+
+
+def test_a_module_outlives_that_of_another_interpreter():
+    other = _xxsubinterpreters.create(isolated=False)
+    load = f"import sys; sys.path[:] = {sys.path}; import {probe.__name__}"
+    _xxsubinterpreters.run_string(other, load)
+    _xxsubinterpreters.destroy(other)
+    probe.wait(SimpleNamespace(wait=bool), threading.Lock())  # imports something
 
 
 def test_imports_ask_what_stands_in_the_builtins(monkeypatch):
