@@ -184,6 +184,13 @@ CASES = {
             "stdin=-3, stdout=-3, stderr=-3, close_fds=True)"
         ],
     ),
+    "a late worker that ends at once": (
+        tarnwick,
+        {"_terminate_and_join": "its end"},
+        lambda: tarnwick._terminate_one_for_timeout("worker", "soon"),
+        None,
+        ["_terminate_and_join(['worker'], 'soon')"],
+    ),
     "a worker that does not end": (
         tarnwick,
         {

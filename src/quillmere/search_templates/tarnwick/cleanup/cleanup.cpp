@@ -44,9 +44,10 @@ Function<void(Ref, Ref)> terminate_one_for_timeout{
     "_terminate_one_for_timeout(process, timeout_seconds)\n"
     "Terminate only the worker that exceeded its candidate deadline.",
     [](Ref process, Ref timeout_seconds) {
-  const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
-  terminate_patiently(process, timeout_seconds,
-                      least.less(timeout_seconds) ? timeout_seconds : Ref{least});
+  terminate_patiently(process, timeout_seconds, [&] {
+    const Object least = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
+    return least.less(timeout_seconds) ? Object{timeout_seconds} : least;
+  });
 }};
 
 Function<void(Ref)> retry_retained_worker_processes{

@@ -73,10 +73,10 @@ Method exitcode{"_OwnedWorkerProcess.exitcode(self)", [](Ref self) {
 
 // Ends a worker whose group could not be secured, and then tells why it could not.
 [[noreturn]] void give_up(Ref self, const Caught& setup) {
-  const Object usual_seconds = bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n);
   Object result;
   try {
-    result = terminate_patiently(self, to_object(first_cleanup_seconds), usual_seconds);
+    result = terminate_patiently(self, to_object(first_cleanup_seconds),
+                                 [] { return bound("_TARNWICK_CLEANUP_TIMEOUT_SECONDS"_n); });
   } catch (const Error&) {
     const Caught cleanup;
     if (!cleanup.is(bound("ProcessCleanupError"_n))) cleanup.rethrow();

@@ -312,14 +312,15 @@ Function<Object(Ref, Ref)> terminate_and_join{"_terminate_and_join(processes, ti
   return cleanup->result();
 }};
 
-Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout) {
+Object terminate_patiently(Ref process, Ref timeout,
+                           const std::function<Object()>& second_timeout) {
   try {
     return terminate_and_join(make_list(process), timeout);
   } catch (const Error&) {
     const Caught error;
     if (!error.is(bound("ProcessCleanupError"_n))) error.rethrow();
   }
-  return terminate_and_join(make_list(process), second_timeout);
+  return terminate_and_join({make_list(process), second_timeout()});
 }
 
 }  // namespace tarnwick

@@ -9,6 +9,6 @@ namespace tarnwick {
 using namespace host;
 
 // One worker; when its end cannot be proved, once more with the second time.
-Object terminate_patiently(Ref process, Ref timeout, Ref second_timeout);
+Object terminate_patiently(Ref process, Ref timeout, const std::function<Object()>& second_timeout);
 
 }  // namespace tarnwick
