@@ -75,13 +75,14 @@ WHERE contributor_source_id IN (SELECT value FROM json_each(?))
 """
 
 
-def agree(data_dir: Path) -> bool:
-    """Writes down for the contributor what may be sent, unless that was ever done."""
+def agree(data_dir: Path) -> None:
+    """Shows the contributor what may be sent, then writes it down, unless that was ever done."""
     file = data_dir / CONSENT_FILE
     if file.exists() or _former_consents(data_dir):
-        return False
+        return
+    print(f"With this you agree, as {file} says from now on:")
+    print(f"  {CONSENT['agreed_to']}", flush=True)
     private_files.write(file, json.dumps(CONSENT, indent=2) + "\n")
-    return True
 
 
 def consent_gate(data_dir: Path) -> ContributorEventConsentGate:

@@ -10,7 +10,7 @@ from contextlib import closing
 from pathlib import Path
 
 from local_search.__main__ import DATA_DIR
-from local_search.events import CONSENT, CONSENT_FILE, WALLET_FILE, agree
+from local_search.events import WALLET_FILE, agree
 from local_search.report import LiveLine
 
 from quillmere.persistence import ambrecott
@@ -33,9 +33,7 @@ def main() -> int:
     signal.signal(signal.SIGINT, lambda *_: stop.set())
     line = LiveLine()
     try:
-        if agree(data_dir):
-            print(f"With this you agree, as {data_dir / CONSENT_FILE} says from now on:")
-            print(f"  {CONSENT['agreed_to']}", flush=True)
+        agree(data_dir)
         if not (data_dir / WALLET_FILE).exists():
             print(f"No wallet is entered in {data_dir / WALLET_FILE}: nobody is paid.", flush=True)
         report = Report(data_dir)

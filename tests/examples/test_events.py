@@ -1,8 +1,9 @@
 """What was evaluated becomes events, once, as far as the contributor agrees."""
 
 import json
-from contextlib import closing
+from contextlib import closing, redirect_stdout
 from dataclasses import replace
+from io import StringIO
 from uuid import uuid4
 
 import pytest
@@ -61,6 +62,14 @@ def test_a_consent_that_says_nothing(tmp_path, text):
     (tmp_path / CONSENT_FILE).write_text(text)
     with pytest.raises(RuntimeError, match=CONSENT_FILE):
         consent_gate(tmp_path)
+
+
+def test_what_could_not_be_shown_is_not_agreed_to(tmp_path):
+    output = StringIO()
+    output.close()
+    with redirect_stdout(output), pytest.raises(ValueError, match="closed file"):
+        agree(tmp_path)
+    assert not (tmp_path / CONSENT_FILE).exists()
 
 
 def test_the_wallet_that_was_entered(tmp_path):
