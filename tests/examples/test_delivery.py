@@ -105,6 +105,7 @@ def test_a_user_searches_and_delivers_twice(tmp_path, start):
         shown_now = {eval_id for (eval_id,) in passed if f"  {eval_id}  " in shown}
         assert f"{len(passed) - submitted} signals submitted" in shown
         assert len(shown_now) == min(len(passed) - submitted, 10)
+        assert "nobody is paid" in shown and "USDC" not in shown
         assert shown.endswith("The chain of checkpoints is sound.\nNothing waits.\n")
         delivered, submitted = evaluated, len(passed)
     found, _ = start("-m", "local_search", "--found", "--data-dir", tmp_path).communicate()
