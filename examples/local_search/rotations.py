@@ -54,7 +54,7 @@ def rotation(family: str, subfamily: str = "other", *, stateful: bool = False):
                 kind = type(parameter.default).__name__
                 if kind not in ("int", "float", "bool"):
                     raise TypeError(f"{name}={parameter.default!r} is no int, float or bool")
-                if stateful and parameter.default > MINUTES_PER_DAY:
+                if stateful and kind == "int" and parameter.default > MINUTES_PER_DAY:
                     raise ValueError(f"{name}={parameter.default} is above {MINUTES_PER_DAY}")
                 schema[name] = {"type": kind, "default": parameter.default}
         name = function.__name__

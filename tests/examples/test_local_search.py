@@ -171,8 +171,8 @@ def test_a_profit_that_never_changes_has_no_sharpe_ratio():
 def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
     monkeypatch.setitem(ROTATIONS, "cap", None)  # forgotten after the test
 
-    @rotation("own")
-    def cap(x, limit=0.5):
+    @rotation("own", stateful=True)
+    def cap(x, limit=500.0):  # which are no minutes
         return np.clip(x, None, limit, out=x)
 
     backtester = Backtester(Market(np.ones((4, 2)), {"own": np.ones((4, 2))}))
