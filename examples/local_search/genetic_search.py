@@ -165,7 +165,6 @@ _short_chunk = genetic._parent_prefetch_chunk_size
 def _long_chunk(context: RecordingContext, batch_size: int) -> int:
     # Each chunk starts workers of its own, which takes longer than most backtests. But that a graph
     # hangs is known only when its chunk ends, so they are short until the first graph is on record.
-    # The last one holds just what is missing, or chance would choose.
     missing = getattr(context, "missing", 0)
     # A quarter of the files that may still be opened, or other searches of this program find none.
     free_files = max(os.sysconf("SC_OPEN_MAX") - len(os.listdir("/proc/self/fd")), 0)
@@ -173,3 +172,14 @@ def _long_chunk(context: RecordingContext, batch_size: int) -> int:
 
 
 genetic._parent_prefetch_chunk_size = _long_chunk
+
+_evaluate = genetic._evaluate_candidate_batch
+
+
+@wraps(_evaluate)
+def _evaluate_missing(context: RecordingContext, batch: list, process_timeout_seconds=None) -> list:
+    # The last batch holds just what is missing, or chance would choose.
+    return _evaluate(context, batch[: getattr(context, "missing", None)], process_timeout_seconds)
+
+
+genetic._evaluate_candidate_batch = _evaluate_missing

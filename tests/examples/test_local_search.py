@@ -64,7 +64,8 @@ def test_the_number_of_workers_changes_nothing():
 
 
 @pytest.mark.whole_search
-def test_the_number_of_workers_changes_no_record(tmp_path):
+def test_the_number_of_workers_changes_no_record(tmp_path, monkeypatch):
+    monkeypatch.setattr(genetic_search, "LONGEST_CHUNK", 7)  # as if few files could be opened
     backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
 
     def search(workers):
