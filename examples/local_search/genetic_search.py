@@ -1,8 +1,9 @@
 """The genetic search: it breeds signals from those that pass the gates, repairs those that nearly
 do, and keeps a record of every attempt.
 
-To search data of your own, take the price of each minute's last trade, as a table of pandas (install
-that into .venv) with a row for each minute and a column for each asset, and what else a signal may read:
+To search data of your own, take a table of pandas (install that into .venv) with the price of each
+minute's last trade: a row for each minute, a column for each asset. What else a signal may read comes
+in tables with the same rows and columns, in the same order:
 
     import sys
     from local_search import genetic_search
