@@ -28,3 +28,9 @@ def test_a_missing_python_is_fetched_once(tmp_path):
         )  # fmt: skip
         assert Path(found.stdout.strip()).samefile(sys.executable)
         assert found.stderr == said
+
+
+def test_an_environment_may_be_replaced_while_it_is_activated():
+    activated = {**os.environ, "PYTHON": "", "PATH": f"{Path(sys.executable).parent}:/usr/bin:/bin"}
+    found = subprocess.run([FIND_PYTHON], env=activated, text=True, capture_output=True, check=True)
+    assert not Path(found.stdout).is_relative_to(sys.prefix)
