@@ -45,8 +45,9 @@ def deliver(
     """Goes on until nothing waits or `stop` is set; returns whether nothing waits.
 
     It may also be killed: the next one goes on. `service` is an address, best with https. What it
-    rejects is believed if its root key is the one that the package was built with. What it may be
-    sent has to stand in `consent.json`: `local_search.events.agree` writes that it is everything.
+    rejects is believed if its root key is the one that the package was built with. It gets every
+    signal that passed, and a record of those evaluations that `consent.json` allows:
+    `local_search.events.agree` allows all.
     """
     data_dir = Path(data_dir)
     try:
