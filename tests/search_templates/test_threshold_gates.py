@@ -6,7 +6,7 @@ from types import SimpleNamespace
 
 import pytest
 
-from quillmere.search_templates import _engine, _threshold_gates
+from quillmere.search_templates import _engine, _threshold_gates, genetic
 from quillmere.simulation import calderun
 
 STATS = SimpleNamespace(
@@ -62,3 +62,10 @@ def test_what_is_no_number_passes_no_gate():
     metrics = {gate.metric: math.nan for gate in _threshold_gates._GATES.values()}
     result = _engine.evaluate_threshold_gates(metrics=metrics, threshold_set=thresholds)
     assert [failure.gate for failure in result.failures] == [*thresholds]
+
+
+@pytest.mark.parametrize("gate", _threshold_gates._GATES.values(), ids=lambda gate: gate.reason)
+def test_repairs_know_on_which_side_a_gate_fails(gate):
+    value, threshold = (1.0, 2.0) if gate.fails_when == "<" else (3.0, 2.0)
+    failure = {"value": value, "threshold": threshold}
+    assert genetic._failure_violation(gate.reason, failure) == 0.5

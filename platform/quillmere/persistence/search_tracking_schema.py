@@ -2,6 +2,9 @@
 
 There are no foreign keys: compacted events leave their proofs and checkpoints behind. SQLite takes
 NULL for a primary key unless it is told not to.
+
+A table that stands already stays as it is. Whoever adds a column here has to add it there, too, or
+every store from before fails.
 """
 
 _EVALUATION_COLUMNS = """

@@ -14,7 +14,8 @@ class _Gate:
 # A new gate needs a metric of that name in the stats, and its reason also in
 # `bind_threshold_contracts` of simulation/calderun/module.cpp, which checks the evidence. To have its
 # failures repaired, name a kind of step for the reason in reactions.py, and the functions that are good
-# for that, and add the reason to `_REACTION_FAILURE_REASONS` in search_templates/genetic/module.cpp.
+# for that, and add the reason to `_REACTION_FAILURE_REASONS` in search_templates/genetic/module.cpp;
+# that of a "<" also to `_MINIMUM_FAILURE_REASONS` there, or the worst would pass for near misses.
 _GATES = {
     "turnover_max": _Gate("turnover_exceeded", "turnover", ">"),
     "max_weight_max": _Gate("max_weight_exceeded", "max_weight", ">"),
