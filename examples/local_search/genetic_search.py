@@ -85,6 +85,7 @@ def run(
     def on_record(passed: bool, stats: Stats | None, error: str | None) -> None:
         progress.show(passed, stats, error)
         context.missing = graphs - progress.graphs
+        context.longest_chunk = LONGEST_CHUNK
         is_hopeless = progress.has_only_failures() and progress.graphs >= ENOUGH_FAILURES
         if progress.is_complete() or is_hopeless:
             stop.set()
@@ -98,6 +99,7 @@ def run(
             stop=stop,
             on_record=on_record,
         )
+        context.missing = max(graphs, 1)  # with none it would never end
         leftovers.settle(context)
         _leave_out_known_graphs(context)
     except (OSError, sqlite3.Error) as error:
@@ -166,10 +168,10 @@ _short_chunk = genetic._parent_prefetch_chunk_size
 def _long_chunk(context: RecordingContext, batch_size: int) -> int:
     # Each chunk starts workers of its own, which takes longer than most backtests. But that a graph
     # hangs is known only when its chunk ends, so they are short until the first graph is on record.
-    missing = getattr(context, "missing", 0)
+    longest = getattr(context, "longest_chunk", 0)
     # A quarter of the files that may still be opened, or other searches of this program find none.
     free_files = max(os.sysconf("SC_OPEN_MAX") - len(os.listdir("/proc/self/fd")), 0)
-    return min(missing, LONGEST_CHUNK, free_files // 8) or _short_chunk(context, batch_size)
+    return min(longest, free_files // 8) or _short_chunk(context, batch_size)
 
 
 genetic._parent_prefetch_chunk_size = _long_chunk

@@ -64,14 +64,17 @@ def test_the_number_of_workers_changes_nothing():
 
 
 @pytest.mark.whole_search
-def test_the_number_of_workers_changes_no_record(tmp_path, monkeypatch):
+@pytest.mark.parametrize("graphs", [3, 50])
+def test_the_number_of_workers_changes_no_record(tmp_path, monkeypatch, graphs):
     monkeypatch.setattr(genetic_search, "LONGEST_CHUNK", 7)  # as if few files could be opened
     backtester = Backtester(MARKET, thresholds=genetic_search.GATES)
 
     def search(workers):
         data_dir = tmp_path / f"{workers}"
-        genetic_search.run(backtester, data_dir, graphs=50, workers=workers, seed=SEED)
-        return sorted(rows(data_dir, "SELECT graph_json, sharpe FROM evaluations"))
+        genetic_search.run(backtester, data_dir, graphs=graphs, workers=workers, seed=SEED)
+        return sorted(
+            rows(data_dir, "SELECT graph_json, generated_stats_json FROM simulation_attempts")
+        )
 
     assert search(1) == search(4)
 
