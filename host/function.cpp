@@ -141,7 +141,8 @@ PyTypeObject* callable_type() {
 // What the module's own functions show; the signature stands for a missing text.
 Object documentation(const Declaration& declaration) {
   if (!declaration.documentation) return declaration.line;
-  if (!documentation_shows_signatures) return declaration.documentation;
+  const bool is_method = !declaration.name.is(declaration.qualified_name);
+  if (!documentation_shows_signatures || is_method) return declaration.documentation;
   return text(declaration.line, "\n", declaration.documentation);
 }
 

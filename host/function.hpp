@@ -100,8 +100,8 @@ Object make_callable(const Declaration& declaration, std::unique_ptr<Body> body)
 // The names of the module that this library is, as a dictionary; set when the module loads.
 extern PyObject* module_names;
 
-// Whether the documentation of its functions begins with their signature. Without it, only a
-// function that has no other documentation shows its signature.
+// Whether the documentation of its functions, though not of methods, begins with their signature.
+// Without it, only a function that has no other documentation shows its signature.
 extern bool documentation_shows_signatures;
 
 // Changes whenever any of the module's names is bound anew.
