@@ -39,7 +39,8 @@ inline int find_attribute(PyObject* object, PyObject* name, PyObject** found) {
 }
 
 // Changes whenever this dictionary does; no two dictionaries have the same. This is what makes the
-// late look at a module's names free.
+// late look at a module's names free. Python 3.14 has no such number any more. A new one at every
+// call does as well, but then the tightest loops take two to four times as long.
 inline std::uint64_t version_of(PyObject* dict) {
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
