@@ -223,6 +223,15 @@ def test_one_child_of_two_parents(monkeypatch, operation, replacements, crossed,
     assert repr(parents) == before
 
 
+def test_each_parent_is_drawn_where_not_all_are_eligible(monkeypatch):
+    monkeypatch.setattr(genetic, "_fresh_random_candidates", lambda *_, **__: [])
+    monkeypatch.setattr(genetic, "_choose_operator", lambda rates, rng: "crossover")
+    monkeypatch.setattr(genetic, "score_candidate", lambda *_, **__: 0.0)
+    monkeypatch.setattr(genetic, "crossover", lambda left, right, **_: (left, right))
+    parents = [{"graph": graph} for graph in (A, B, F, G)]
+    assert genetic._elite_derived_graph(None, parents, Rng(0.9, 0.1), None, 0.5) == (B, A)
+
+
 def test_a_child_needs_a_parent():
     with pytest.raises(ValueError, match="^elite-derived graph requires at least one parent$"):
         genetic._elite_derived_graph(None, [], None)

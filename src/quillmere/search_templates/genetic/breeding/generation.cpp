@@ -54,7 +54,7 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compose_next_
 namespace {
 
 // Fresh graphs, and children of prior results.
-Object mixed_graphs(Ref context, Ref config, Ref prior_results, Ref rng) {
+Object mixed_graphs(Ref context, Ref config, Ref batch_size, Ref prior_results, Ref rng) {
   const Object make_fresh = make_closure("make_fresh()", context, rng, [](Ref context, Ref rng) {
     const Object drawn = fresh_random_candidates(context, to_object(1), "rng"_k = rng);
     return make_dict("graph"_k = drawn.item(0));
@@ -69,7 +69,7 @@ Object mixed_graphs(Ref context, Ref config, Ref prior_results, Ref rng) {
              "parsimony_weight"_k = config.attr("_parsimony_weight"_n)}));
   });
   const Object items = compose_next_batch(
-      {prior_results, "batch_size"_k = config.attr("_batch_size"_n), "rng"_k = rng,
+      {prior_results, "batch_size"_k = batch_size, "rng"_k = rng,
        "fresh_random_factory"_k = make_fresh, "elite_factory"_k = make_elite,
        "elite_fraction"_k = config.attr("_elite_fraction"_n),
        "diversity_weight"_k = config.attr("_diversity_weight"_n),
@@ -110,7 +110,7 @@ Function<Object(Ref, Ref, Ref, Ref, bool)> candidate_batch{
   } else if (is_first || !prior_results.truth()) {
     graphs = fresh_random_candidates(context, batch_size, "rng"_k = rng);
   } else {
-    graphs = mixed_graphs(context, config, prior_results, rng);
+    graphs = mixed_graphs(context, config, batch_size, prior_results, rng);
   }
   config.call("_store_rng_state"_n, rng);
   return is_first || force_restart ? slice(graphs, 0, size) : graphs;

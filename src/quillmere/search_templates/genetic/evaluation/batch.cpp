@@ -141,14 +141,18 @@ class BatchRun {
     blame_ = "process_capacity_resolution_failed";
     submits_at_once_ =
         count == 1 || parallel_evaluation_requested_jobs(context_).greater(to_object(1));
-    const long long chunk_size = saturated(parent_prefetch_chunk_size(context_, to_object(count)));
+    const std::size_t limit = saturated(parent_prefetch_chunk_size(context_, to_object(count)));
+    if (limit < count) open_ledger(limit);  // the first one is for the whole batch
+    ledger_.call("prepare_for_processes"_n);
 
     while (!remaining_.empty() && !is_cancelled()) {
-      const std::size_t left = remaining_.size();
-      const std::size_t size = std::min<std::size_t>(chunk_size, left);
+      const std::size_t size = std::min(limit, remaining_.size());
       blame_ = "tarnwick_aborted";
-      if (left < count) close_ledger("process_attempt_retried");
-      if (size < count) open_ledger(size);  // the first one is for the whole batch
+      if (remaining_.size() < count) {
+        close_ledger("process_attempt_retried");
+        open_ledger(size);
+        ledger_.call("prepare_for_processes"_n);
+      }
       evaluate_next(size);
       const auto has_result = [&](const Candidate& one) { return results_.contains(one.index); };
       if (std::erase_if(remaining_, has_result) == 0) break;  // another try would end like this one
@@ -158,7 +162,6 @@ class BatchRun {
 
   // Evaluates the first of the remaining candidates together.
   void evaluate_next(std::size_t size) {
-    ledger_.call("prepare_for_processes"_n);
     const Object graphs = make_list();
     for (std::size_t i = 0; i < size; ++i) append(graphs, remaining_[i].graph);
     blame_ = "candidate_feature_prefetch_failed";

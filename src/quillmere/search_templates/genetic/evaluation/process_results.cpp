@@ -12,14 +12,14 @@ namespace genetic {
 Function<Object(Ref)> candidate_result_from_process_result{
     "_candidate_result_from_process_result(process_result)", [](Ref process_result) {
   Object result = to_dict(process_result.attr("payload"_n));
-  const Object pid = process_result.attr("worker_pid"_n);
   result.call("setdefault"_n, "candidate_index"_n, process_result.attr("candidate_index"_n));
-  result.set_item("worker_pid"_n, pid);
+  result.set_item("worker_pid"_n, process_result.attr("worker_pid"_n));
   result.set_item("elapsed_simulation_seconds"_n,
                   process_result.attr("elapsed_simulation_seconds"_n));
   result.set_item("process_attempt"_n, process_result.attr("attempt"_n));
   const Object payload = result.item_or("submission_payload"_n, None);
-  if (is_map(payload)) payload.call("setdefault"_n, "worker_pid"_n, pid);
+  if (is_map(payload))
+    payload.call("setdefault"_n, "worker_pid"_n, process_result.attr("worker_pid"_n));
   return result;
 }};
 

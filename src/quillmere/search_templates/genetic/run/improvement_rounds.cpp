@@ -54,16 +54,15 @@ Evaluated evaluate_round(Run& run, Generation& generation, Ref improvements) {
 }  // namespace
 
 Object run_improvement_rounds(Run& run, Generation& generation, Object latest, Ref stop_event) {
-  const auto limit = [&](Ref name) -> std::optional<long long> {
-    const Object setting = run.config.attr(name);
-    if (setting.is_none()) return std::nullopt;
-    return saturated(setting);
+  const auto is_reached = [&run](Ref setting, long long count) {
+    const Object limit = run.config.attr(setting);
+    return !limit.is_none() && count >= saturated(limit);
   };
-  const auto max_rounds = limit("_max_improvement_rounds"_n);
-  const auto max_candidates = limit("_max_improvement_candidates"_n);
-  const auto no_round_left = [&] { return max_rounds && generation.round_count >= *max_rounds; };
+  const auto no_round_left = [&] {
+    return is_reached("_max_improvement_rounds"_n, generation.round_count);
+  };
   const auto no_candidate_left = [&] {
-    return max_candidates && generation.improvement_count >= *max_candidates;
+    return is_reached("_max_improvement_candidates"_n, generation.improvement_count);
   };
 
   for (;;) {
@@ -73,8 +72,8 @@ Object run_improvement_rounds(Run& run, Generation& generation, Object latest, R
     if (no_round_left()) return any_repairable(sources) ? "max_improvement_rounds"_n : None;
     if (no_candidate_left()) return any_repairable(sources) ? "max_improvement_candidates"_n : None;
 
-    std::optional<long long> remaining;
-    if (max_candidates) remaining = *max_candidates - generation.improvement_count;
+    const Object limit = run.config.attr("_max_improvement_candidates"_n);
+    const Object remaining = limit.is_none() ? limit : minus(limit, generation.improvement_count);
     const Object derivation =
         derive_improvement_batch(run.context, sources, run.seen_graph_keys,
                                  "max_depth"_k = run.config.attr("_max_improvement_depth"_n),

@@ -39,11 +39,10 @@ Object passing(Ref results) {
 }
 
 Object highest_score(const Run& run, Ref results) {
-  const Object diversity_weight = run.config.attr("_diversity_weight"_n);
-  const Object parsimony_weight = run.config.attr("_parsimony_weight"_n);
   Object highest;
   for (const Object& result : iterate(results)) {
-    const Object score = candidate_eliteness(result, diversity_weight, parsimony_weight);
+    const Object score = candidate_eliteness(
+        {result, run.config.attr("_diversity_weight"_n), run.config.attr("_parsimony_weight"_n)});
     if (!highest || score.greater(highest)) highest = score;
   }
   return highest;
@@ -91,8 +90,8 @@ bool run_generation(Run& run) {
     return pause_briefly(stop_event);
   }
   const Object unique = run_deduplicated_batch(run.context, run.config, batch, run.seen_graph_keys);
-  run.duplicate_graph_count += to_integer(unique.item("duplicate_count"_n));
   const Object graphs = unique.item("graphs"_n);
+  run.duplicate_graph_count += to_integer(unique.item("duplicate_count"_n));
   if (!graphs.truth()) {
     run.force_restart = true;
     if (is_set(stop_event)) return false;
