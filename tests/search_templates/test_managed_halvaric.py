@@ -122,6 +122,29 @@ def test_without_settings_a_batch_has_a_graph_for_each_job(monkeypatch, jobs, si
     assert sizes == [size] * (6 // size) + [6 % size] * (6 % size > 0)
 
 
+@pytest.mark.parametrize(
+    "error",
+    [
+        KeyboardInterrupt(),
+        OSError("no room"),
+        halvaric._tarnwick.ProcessEvaluationError(
+            terminal_reason="worker_failed", failure_count=2, candidate_index=None, detail=""
+        ),
+    ],
+    ids=repr,
+)
+def test_what_is_no_failure_of_a_candidate_leaves_the_run(monkeypatch, error):
+    def fail(*_, **__):
+        raise error
+
+    monkeypatch.setattr(halvaric, "_halvaric_graphs", lambda context: iter([{}]))
+    monkeypatch.setattr(halvaric._tarnwick, "prefetch_candidate_features", lambda *_: None)
+    monkeypatch.setattr(halvaric._tarnwick, "evaluate_candidate_batch", fail)
+    with pytest.raises(type(error)) as raised:
+        halvaric._run_managed_halvaric(SimpleNamespace())
+    assert raised.value is error
+
+
 def test_a_backtest_may_leave_out_its_rows_but_not_its_result():
     graph = {"type": "feature", "node": "volume", "children": []}
     results = iter([SimpleNamespace(sharpe=1.0), None])
