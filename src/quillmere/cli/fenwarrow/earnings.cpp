@@ -47,14 +47,14 @@ Function<std::optional<Object>(Ref)> owed_text{"_owed_text(payload)",
 
 Function<Object(Ref)> earnings_summary_line{"_earnings_summary_line(payload)",
                                             [](Ref payload) -> Object {
+  if (!payload.truth()) return None;
   const auto owed = owed_text(payload);
   const bool failed = has(payload, "error"_n);
   if (!owed && !failed) return None;
-  const Object error = shown(payload, "error"_n);
-  if (!owed) return text("Earnings: unavailable (", error, ")");
+  if (!owed) return text("Earnings: unavailable (", shown(payload, "error"_n), ")");
   Object line = text("Earnings: ", *owed, " owed");
   if (has(payload, "fromCache"_n)) line = text(line, " [cached, ", cache_age(payload), "]");
-  if (failed) line = text(line, " -- central ledger unreachable: ", error);
+  if (failed) line = text(line, " -- central ledger unreachable: ", shown(payload, "error"_n));
   return line;
 }};
 

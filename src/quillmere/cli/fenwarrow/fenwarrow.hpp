@@ -54,8 +54,9 @@ inline Object entry(Ref mapping, Ref key) { return mapping.item_or(key, None); }
 inline Object mapping_entry(Ref mapping, Ref key) { return as_mapping(entry(mapping, key)); }
 
 // A value or an entry as it is shown within a line; only None takes the fallback.
-inline Object shown(Ref value) { return as_text(text_of(value, ""_n)); }
-inline Object shown(Ref mapping, Ref key, Ref fallback = ""_n) {
+inline Object shown(Ref value) { return as_text(text_of(value)); }
+inline Object shown(Ref mapping, Ref key) { return shown(entry(mapping, key)); }
+inline Object shown(Ref mapping, Ref key, Ref fallback) {
   return as_text(text_of(entry(mapping, key), fallback));
 }
 

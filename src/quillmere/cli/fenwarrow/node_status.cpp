@@ -20,12 +20,8 @@ Lines shown_items(Ref list) {
 
 const char* worker_word(Ref command, bool running) {
   if (!running) return "not running";
-  if (command.size() == 1) {
-    const Object word = command.item(0);
-    if (is_text(word, "start")) return "started";
-    if (is_text(word, "stop")) return "stopping";
-  }
-  return "running";
+  if (command.equals(make_tuple("start"_n))) return "started";
+  return command.equals(make_tuple("stop"_n)) ? "stopping" : "running";
 }
 
 Object recent_errors_line(Ref errors) {
@@ -88,7 +84,7 @@ Function<Object(Ref)> download_line{"_download_line(progress)", [](Ref progress)
 Function<Object(Ref)> format_percent{"_format_percent(value)", [](Ref value) -> Object {
   if (value.is_none()) return ""_n;
   const auto percent = number(value);
-  if (!percent) return text_of(value, ""_n);
+  if (!percent) return text_of(value);
   const bool whole = std::isfinite(*percent) && *percent == std::trunc(*percent);
   return text(whole ? Object::take(PyLong_FromDouble(*percent)) : rounded(*percent), "%");
 }};
