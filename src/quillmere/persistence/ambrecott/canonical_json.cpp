@@ -7,12 +7,8 @@ namespace ambrecott {
 namespace {
 
 Object pairs_without_repetition(Ref pairs) {
-  Object object = make_dict();
-  for (const Object& pair : iterate(pairs)) {
-    const Object name = pair.item(0);
-    if (object.contains(name)) refuse("JSON object contains duplicate keys");
-    object.set_item(name, pair.item(1));
-  }
+  const Object object = to_dict(pairs);
+  if (object.size() != pairs.size()) refuse("JSON object contains duplicate keys");
   return object;
 }
 
