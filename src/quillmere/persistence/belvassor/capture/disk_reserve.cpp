@@ -12,7 +12,9 @@ void require_non_negative(Ref value, Ref name) {
 }
 
 Method check_policy{"ContributorDiskReservePolicy.__post_init__(self) -> None", [](Ref self) {
-  for (const Object& name : iterate(self.attr("__match_args__"_n)))
+  for (const Ref name :
+       {"max_in_flight_work"_n, "max_transaction_or_event_bytes"_n, "transaction_and_wal_bytes"_n,
+        "checkpoint_and_compaction_bytes"_n, "safety_margin_bytes"_n, "hysteresis_bytes"_n})
     require_non_negative(self.attr(name), name);
   for (const Ref name : {"max_in_flight_work"_n, "max_transaction_or_event_bytes"_n})
     if (!self.attr(name).truth()) raise(PyExc_ValueError, name, " must be positive");
