@@ -201,14 +201,14 @@ struct Run {
 
 // Whether the request for these events can be sent. One event alone has to fit.
 bool fits(const Claim& claim, const Run& run) {
-  const auto size = [&] { return claim.encoder(run.as_tuple()).size(); };
-  if (run.events.size() > 1) {
-    const auto encoded = if_it_works(size);
-    return encoded && *encoded <= claim.max_bytes;
-  }
-  if (size() > claim.max_bytes)
+  const auto encode = [&] { return claim.encoder(run.as_tuple()); };
+  const bool is_alone = run.events.size() == 1;
+  const std::optional<Object> request = is_alone ? encode() : if_it_works(encode);
+  if (!request) return false;
+  const bool is_small = request->size() <= claim.max_bytes;
+  if (is_alone && !is_small)
     fail("ContributorCaptureSizeError"_n, "one contributor event cannot fit upload request");
-  return true;
+  return is_small;
 }
 
 Run select_run(const Claim& claim, Ref candidates) {
