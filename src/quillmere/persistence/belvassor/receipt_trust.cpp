@@ -5,11 +5,6 @@
 #include "values.hpp"
 
 namespace belvassor {
-namespace {
-
-const Statement take_lock{"SELECT pg_advisory_xact_lock(?)"};
-
-}  // namespace
 
 Function<void(Ref, Ref)> lock_receipt_trust_authority{
     "_lock_receipt_trust_authority(cursor: Any, dialect: str) -> None\n"
@@ -17,7 +12,9 @@ Function<void(Ref, Ref)> lock_receipt_trust_authority{
     [](Ref cursor, Ref dialect) {
   // On SQLite the write transaction already keeps others out.
   if (is_text(dialect, "sqlite")) return;
-  Sql{cursor, dialect}.execute(take_lock, bound("_RECEIPT_TRUST_ADVISORY_LOCK_ID"_n));
+  placeholder(dialect);  // refuses an unknown one
+  execute({cursor, "SELECT pg_advisory_xact_lock(%s)",
+           make_tuple(bound("_RECEIPT_TRUST_ADVISORY_LOCK_ID"_n))});
 }};
 
 Function<Object(Ref)> proof_manifest_version{

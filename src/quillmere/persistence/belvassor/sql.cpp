@@ -8,7 +8,7 @@ namespace {
 
 // A statement without values is the same everywhere.
 Object marker_in(Ref dialect, std::string_view written) {
-  return written.find('?') == written.npos ? Object{"?"_n} : placeholder(dialect);
+  return written.find('?') == written.npos ? Object{"?"_n} : to_text(placeholder(dialect));
 }
 
 bool takes_lock(Ref dialect, RowLock lock) {
