@@ -114,6 +114,7 @@ NOT_VERIFIED = "signed rejection proof verification failed"
         (change_event, "signed rejection status item mismatches its local event"),
         (in_item(event_id=None), "signed rejection status item mismatches its local event"),
         (remove_event, "signed rejection has no matching immutable local event"),
+        (in_item(instance_sequence=2**63), "no matching immutable local event"),
         (in_item(instance_sequence="1"), NO_BINDING),
         (in_item(rejection_proof={}), NO_BINDING),
         (in_item(rejection_proof=[]), NO_BINDING),

@@ -44,6 +44,9 @@ extern Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range;
 void bind_resolver(Module& module);
 
 // trust_store.cpp
+// Whether columns can hold these. A rejection may name anything before its signature is checked,
+// and must not make the database fail.
+bool can_be_stored(Ref number, Ref name, Ref dialect);
 extern const Statement find_latest_version;  // of the key lists
 extern const Statement count_quarantined_proofs;
 inline constexpr char key_columns[] =  // as `trust_key_from_row` reads them

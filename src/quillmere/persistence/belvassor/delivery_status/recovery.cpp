@@ -97,7 +97,7 @@ Object normalized_receipt(Ref item) {
   return validate_receipt_claims(claims);
 }
 
-bool speaks_of(Ref item, Ref receipt, const KeptRejection& kept) {
+bool speaks_of(Ref item, Ref receipt, Ref verified, const KeptRejection& kept) {
   const Part& part = kept.part;
   return to_text(item.item("event_id"_n)).equals(kept.event_id) &&
          to_text(item.item("instance_id"_n)).equals(part.instance) &&
@@ -106,6 +106,9 @@ bool speaks_of(Ref item, Ref receipt, const KeptRejection& kept) {
          receipt.item("instance_id"_n).equals(part.instance) &&
          receipt.item("event_id"_n).equals(kept.event_id) &&
          receipt.item("instance_sequence"_n).equals(kept.sequence) &&
+         verified.attr("instance_sequence"_n).equals(kept.sequence) &&
+         verified.attr("rejection_receipt_id"_n)
+             .equals(to_text(item.item("rejection_receipt_id"_n))) &&
          !part.root_lo.greater(part.lo) && !part.lo.greater(kept.sequence) &&
          !kept.sequence.greater(part.hi) && !part.hi.greater(part.root_hi);
 }
@@ -116,15 +119,9 @@ bool check(const Sql& sql, const KeptRejection& kept, Ref cursor, Ref dialect) {
   require(sha256_hex(kept.bytes).equals(kept.digest), "quarantined status digest changed");
   const Object item = strict_json_object(kept.bytes);
   const Object receipt = normalized_receipt(item);
-  // First, since the verifier looks for what the item names: on PostgreSQL a U+0000 in it would end
-  // the transaction.
-  const char* const changed = "quarantined proof identity or range binding changed";
-  require(speaks_of(item, receipt, kept), changed);
   const Object verified = verify_in_transaction(cursor, dialect, item);
-  require(verified.attr("instance_sequence"_n).equals(kept.sequence) &&
-              verified.attr("rejection_receipt_id"_n)
-                  .equals(to_text(item.item("rejection_receipt_id"_n))),
-          changed);
+  require(speaks_of(item, receipt, verified, kept),
+          "quarantined proof identity or range binding changed");
   const Part& part = kept.part;
   const Object work =
       sql.one(find_part, part.wallet, part.instance, part.root_lo, part.root_hi, part.lo, part.hi);

@@ -24,6 +24,12 @@ constexpr char select_event[] =
 const Statement find_event{select_event};
 const Statement lock_event{select_event, RowLock::for_update};
 
+Object read_event(const Statement& event, Ref wallet, Ref instance, Ref sequence, Ref cursor,
+                  Ref dialect) {
+  if (!can_be_stored(sequence, instance, dialect)) return None;
+  return Sql{cursor, dialect}.one(event, wallet, instance, sequence);
+}
+
 // Where a status item says that its event stands.
 struct Position {
   Object wallet;
@@ -78,7 +84,7 @@ Function verify_against_local_event{
               "dialect: str) -> Any",
               position.wallet, position.instance, position.sequence,
               [](Ref wallet, Ref instance, Ref sequence, Ref cursor, Ref dialect) {
-    return Sql{cursor, dialect}.one(find_event, wallet, instance, sequence);
+    return read_event(find_event, wallet, instance, sequence, cursor, dialect);
   });
   return verify_item(item, position, event, trust_store);
 }};
@@ -131,8 +137,8 @@ Function<Object(Ref, Ref, Ref)> verify_in_transaction{
     [](Ref cursor, Ref dialect, Ref item) {
   lock_receipt_trust_authority(cursor, dialect);
   const Position position = read_position(item);
-  const Object event =
-      Sql{cursor, dialect}.one(lock_event, position.wallet, position.instance, position.sequence);
+  const Object event = read_event(lock_event, position.wallet, position.instance, position.sequence,
+                                  cursor, dialect);
   return verify_item(item, position, event, trust_view(cursor, dialect));
 }};
 

@@ -8,16 +8,14 @@
 #include "values.hpp"
 
 namespace belvassor {
-namespace {
 
-// Whether a column can hold it. A receipt may name anything before its signature is checked, and
-// must not make the database fail.
-bool can_be_stored(Ref manifest_version, Ref key_id, Ref dialect) {
-  if (PyLong_Check(manifest_version.get()) && manifest_version.greater(to_object(INT64_MAX)))
-    return false;
-  return !is_text(dialect, "postgres") || !is_text(key_id) ||
-         !key_id.contains(std::string_view{"\0", 1});
+bool can_be_stored(Ref number, Ref name, Ref dialect) {
+  if (PyLong_Check(number.get()) && number.greater(to_object(INT64_MAX))) return false;
+  return !is_text(dialect, "postgres") || !is_text(name) ||
+         !name.contains(std::string_view{"\0", 1});
 }
+
+namespace {
 
 constexpr auto read_latest_version = [](Ref cursor, Ref dialect) -> Object {
   return Sql{cursor, dialect}.one(find_latest_version);
