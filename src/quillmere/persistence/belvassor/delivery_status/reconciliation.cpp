@@ -26,11 +26,6 @@ const Statement read_quarantined_proofs{
     "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
     "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
     "ORDER BY wallet_address, instance_id, instance_sequence"};
-const Statement find_next_quarantined_lane{
-    "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
-    "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
-    "AND (wallet_address, instance_id, instance_sequence) > (?, ?, ?) "
-    "ORDER BY wallet_address, instance_id, instance_sequence LIMIT 1"};
 const Statement insert_block{
     "INSERT INTO contributor_rejection_trust_blocks(wallet_address, instance_id, "
     "earliest_quarantined_sequence, event_id, quarantine_code, manifest_version, updated_at_utc) "
@@ -64,22 +59,8 @@ bool is_trusted_by(Ref row, Ref view) {
   }).has_value();
 }
 
-// Its wallet and its instance.
-Object lane_of(Ref proof) {
-  const Object wallet = to_text(row_value(proof, "wallet_address"_n, to_object(1)));
-  return make_tuple(wallet, to_text(row_value(proof, "instance_id"_n, to_object(2))));
-}
-
-// Each lane that has proofs without trust gets one, for the first of them.
-void block_lane(const Sql& sql, Ref lane, Ref proof, Ref manifest_version, Ref now) {
-  const Object sequence = sequence_of(proof);
-  const Object event_id = event_id_of(proof);
-  const Object code = to_text(row_value(proof, "quarantine_code"_n, to_object(4)));
-  sql.execute(insert_block,
-              {lane.item(0), lane.item(1), sequence, event_id, code, manifest_version, now});
-}
-
-// Returns how many proofs are without trust.
+// Each lane that has proofs without trust gets one, for the first of them. Returns how many proofs
+// there are.
 Function rebuild_rejection_trust_blocks{
     "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
     [](Ref cursor, Ref dialect, Ref manifest_version) {
@@ -90,45 +71,37 @@ Function rebuild_rejection_trust_blocks{
   const Object now = utc_now();
   const Object blocked = make_set();
   for (const Object& proof : iterate(proofs)) {
-    const Object lane = lane_of(proof);
+    const Object wallet = to_text(row_value(proof, "wallet_address"_n, to_object(1)));
+    const Object instance = to_text(row_value(proof, "instance_id"_n, to_object(2)));
+    const Object lane = make_tuple(wallet, instance);
     if (blocked.contains(lane)) continue;
     insert(blocked, lane);
-    block_lane(sql, lane, proof, manifest_version, now);
+    const Object sequence = sequence_of(proof);
+    const Object event_id = event_id_of(proof);
+    const Object code = to_text(row_value(proof, "quarantine_code"_n, to_object(4)));
+    sql.execute(insert_block, {wallet, instance, sequence, event_id, code, manifest_version, now});
   }
   return to_object(proofs.size());
 }};
 
-// The same from lane to lane: thousands of proofs may have lost their trust with one key, and each
-// attestation asks again.
-void rebuild_blocks_quickly(const Sql& sql, Ref manifest_version) {
-  sql.execute(delete_blocks);
-  const Object now = utc_now();
-  Object lane = make_tuple("", "");
-  for (;;) {
-    const Object proof =
-        sql.one(find_next_quarantined_lane, {lane.item(0), lane.item(1), INT64_MAX});
-    if (proof.is_none()) return;
-    lane = lane_of(proof);
-    block_lane(sql, lane, proof, manifest_version, now);
-  }
-}
-
 // An event that was captured again after its compaction may have been rejected twice; the
 // attestation says which of the two it speaks of.
-Object choose_proof(Ref rows, Ref attestation) {
-  if (rows.size() == 0)
+Object find_proof(const Sql& sql, Ref event_id, Ref attestation) {
+  const Query query = stored_proofs("WHERE event_id = ?", event_id);
+  const Object proof = sql.one(query, RowLock::for_update);
+  if (proof.is_none())
     fail("RejectionProofVerificationError"_n, "compacted rejection proof does not exist");
-  const Object named = attestation.item_or("instance_sequence"_n, None);
-  for (const Object& row : iterate(rows))
-    if (sequence_of(row).equals(named)) return row;
-  return rows.item(0);
+  const Object named = attestation.item_or("instance_sequence"_n, sequence_of(proof));
+  if (!sequence_of(proof).equals(named))
+    for (const Object& other : iterate(sql.all(query, RowLock::for_update)))
+      if (sequence_of(other).equals(named)) return other;
+  return proof;
 }
 
 void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect) {
   lock_receipt_trust_authority(cursor, dialect);
   const Sql sql{cursor, dialect};
-  const Query query = stored_proofs("WHERE event_id = ? ORDER BY instance_sequence", event_id);
-  const Object row = choose_proof(sql.all(query, RowLock::for_update), attestation);
+  const Object row = find_proof(sql, event_id, attestation);
   const Object proof = stored_proof(row);
   proof.set_item("replacement_attestation"_n, to_dict(attestation));
   const Object binding = proof_local_binding(row);
@@ -137,10 +110,7 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   const Object latest = trust_view(cursor, dialect).call("latest_manifest_version"_n);
   sql.execute(replace_proof,
               {bytes, sha256_hex(bytes), latest, utc_now(), event_id, sequence_of(row)});
-  if (rebuild_rejection_trust_blocks.own())
-    rebuild_blocks_quickly(sql, latest);
-  else
-    rebuild_rejection_trust_blocks(cursor, dialect, latest);
+  rebuild_rejection_trust_blocks(cursor, dialect, latest);
   if (sql.one(find_block, {binding.item("wallet_address"_n), binding.item("instance_id"_n)})
           .is_none())
     reopen_quarantined_parts(sql);
