@@ -55,11 +55,11 @@ void require_one(Ref changed, const char* message) {
 }
 
 // The last sequence that is reached from the first one without a gap.
-std::uint64_t confirmed_through(Ref root_lo, Ref committed) {
-  std::uint64_t confirmed = to_sequence(root_lo) - 1;
+Object confirmed_through(Ref root_lo, Ref committed) {
+  Object confirmed = minus(root_lo, 1);
   for (const Object& part : iterate(committed)) {
-    if (to_sequence(part.item(0)) != confirmed + 1) break;
-    confirmed = to_sequence(part.item(1));
+    if (!part.item(0).equals(plus(confirmed, 1))) break;
+    confirmed = part.item(1);
   }
   return confirmed;
 }
@@ -174,7 +174,7 @@ Method<Object(Ref, Ref, Ref)> resolution{
   });
   const Object ranges = make_list();
   for (const Object& row : iterate(rows)) append(ranges, range(row));
-  return status_resolution(confirmed_through(root_lo, ranges), to_tuple(ranges));
+  return status_resolution({confirmed_through(root_lo, ranges), to_tuple(ranges)});
 }};
 
 }  // namespace belvassor
