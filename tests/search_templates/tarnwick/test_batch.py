@@ -159,7 +159,7 @@ def test_a_passing_lack_of_descriptors_does_not_end_evaluation_for_good(evaluate
     workers = []
     evaluate([0], id)
     with monkeypatch.context() as patch, pytest.raises(tarnwick.ProcessCleanupError):
-        patch.setattr(os, "posix_spawn", fail)
+        patch.setattr(os, "posix_spawnp", fail)
         patch.setattr(os, "scandir", fail)
         evaluate(range(3), id, n_jobs=1, worker_processes=workers)
     assert len(workers) == 1

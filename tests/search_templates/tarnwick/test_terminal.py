@@ -24,13 +24,13 @@ def press_key():
         pass
     os.write(write_end, b"1")
 
-def press_key_and_spawn(*arguments, spawn=os.posix_spawn, **options):
+def press_key_and_spawn(*arguments, spawn=os.posix_spawnp, **options):
     os.write(keyboard, key)
     return spawn(*arguments, **options)
 
 signal.signal(signal.SIGINT, lambda *_: None)
 os.register_at_fork(after_in_child=press_key, after_in_parent=lambda: os.read(read_end, 1))
-os.posix_spawn = press_key_and_spawn
+os.posix_spawnp = press_key_and_spawn
 candidates = [tarnwick.CandidateEvaluation(i, i) for i in range(4)]
 config = tarnwick.ProcessEvaluationConfig(n_jobs=4, max_retries=0)
 for _ in range(20):

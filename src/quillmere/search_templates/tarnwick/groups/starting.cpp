@@ -256,7 +256,7 @@ Object start_program(Ref arguments, Ref executable, Ref process_group, const Des
   const Object file = executable.is_none() ? arguments.item(0) : Object{executable};
   const Uninterrupted start;
   const auto spawn = [&](const auto& membership) {
-    return os.call("posix_spawn"_n,
+    return os.call("posix_spawnp"_n,
                    {file, arguments, os.attr("environ"_n), "file_actions"_k = steps,
                     "setsigmask"_k = blocked, "setsigdef"_k = usual, membership});
   };
