@@ -12,7 +12,7 @@ void Descriptor::close() {
 
 Pipe open_pipe() {
   const Object ends = bound("os"_n).call("pipe"_n);
-  return {Descriptor{ends.item(0)}, Descriptor{ends.item(1)}};
+  return {.write_end = Descriptor{ends.item(1)}, .read_end = Descriptor{ends.item(0)}};
 }
 
 Descriptor open_pidfd(Ref pid) { return Descriptor{bound("os"_n).call("pidfd_open"_n, pid)}; }

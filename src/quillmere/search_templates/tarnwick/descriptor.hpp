@@ -27,8 +27,8 @@ class Descriptor {
 };
 
 struct Pipe {
-  Descriptor read_end;
   Descriptor write_end;
+  Descriptor read_end;  // closed first
 };
 
 Pipe open_pipe();

@@ -81,6 +81,7 @@ Function<Object(Ref)> open_watcher_exit_sentinel{"_open_watcher_exit_sentinel(po
         .call("Thread"_n, "target"_k = watch, "name"_k = name, "daemon"_k = true)
         .call("start"_n);
   } catch (const Error&) {
+    pipe.read_end.close();
     write_end->close();  // also when the thread runs already: it finds the end closed
     throw;
   }
