@@ -95,15 +95,17 @@ bool look_at_groups(GroupsSeen& seen, Ref given_root, const std::set<long long>&
       const std::optional<long long> pid = pid_from(utf8(name));
       if (!pid || apart.contains(*pid)) continue;
       if (deadline && monotonic() >= *deadline) return false;
+      std::optional<long long> group;
       if (ask_kernel) {
-        const auto group = unless_gone([&] { return to_integer(os.call("getpgid"_n, *pid)); });
+        group = unless_gone([&] { return to_integer(os.call("getpgid"_n, *pid)); });
         if (!group || !groups.contains(*group)) continue;
       }
       const auto identity = unless_gone([&] { return identity_of(*pid); });
       if (!identity) continue;
       if (identity->is_none()) return false;
-      const long long group = to_integer(identity->attr("process_group_id"_n));
-      if (groups.contains(group)) seen.add(group, *identity);
+      // The files below a given root have the last word.
+      if (given_root || !group) group = to_integer(identity->attr("process_group_id"_n));
+      if (groups.contains(*group)) seen.add(*group, *identity);
     }
     return true;
   };
