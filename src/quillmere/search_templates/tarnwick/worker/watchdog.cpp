@@ -3,7 +3,6 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include "descriptor.hpp"
 #include "outside.hpp"
 #include "worker/kill_timers.hpp"
 #include "worker/parent_ties.hpp"
@@ -57,14 +56,6 @@ bool collected(Ref pid, int options, const char* failure) {
     if (!error.is(PyExc_ChildProcessError)) warn(failure, error.value());
     return true;
   }
-}
-
-// Lets a short time pass, less when the watchdog ends within it.
-void wait_for_end(Ref pid, double limit) {
-  if (!unreplaced(bound("time"_n), {"sleep"})) return sleep_for(limit);
-  const auto end = attempt({PyExc_OSError, PyExc_AttributeError}, [&] { return open_pidfd(pid); });
-  if (!end) return sleep_for(limit);
-  wait_for_sentinels(make_list(end->number()), limit);
 }
 
 enum class Signalled { yes, already_gone, refused };
@@ -136,7 +127,7 @@ Function<void(Ref)> stop_worker_watchdog{"_stop_worker_watchdog(watchdog_pid: in
   for (;;) {
     if (collected(pid, at_once, failure)) return;
     if (monotonic() >= deadline) break;
-    wait_for_end(pid, seconds("_WORKER_WATCHDOG_STOP_POLL_SECONDS"_n));
+    sleep_for(seconds("_WORKER_WATCHDOG_STOP_POLL_SECONDS"_n));
   }
   if (send(pid, bound("_SIGKILL"_n), "Could not kill process-evaluation watchdog: %s") !=
       Signalled::refused)
