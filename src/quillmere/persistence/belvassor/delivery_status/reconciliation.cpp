@@ -59,8 +59,8 @@ bool is_trusted_by(Ref row, Ref view) {
   }).has_value();
 }
 
-// Each lane that has proofs without trust gets one, for the first of them. Returns how many proofs
-// there are.
+// Each lane that has proofs without trust gets a block, for the first of them. Returns how many
+// proofs are without trust.
 Function rebuild_rejection_trust_blocks{
     "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
     [](Ref cursor, Ref dialect, Ref manifest_version) {

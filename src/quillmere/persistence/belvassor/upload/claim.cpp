@@ -202,13 +202,13 @@ struct Run {
 // Whether the request for these events can be sent. One event alone has to fit.
 bool fits(const Claim& claim, const Run& run) {
   const auto encode = [&] { return claim.encoder(run.as_tuple()); };
-  const bool is_alone = run.events.size() == 1;
-  const std::optional<Object> request = is_alone ? encode() : if_it_works(encode);
-  if (!request) return false;
-  const bool is_small = request->size() <= claim.max_bytes;
-  if (is_alone && !is_small)
+  if (run.events.size() > 1) {
+    const auto request = if_it_works(encode);
+    return request && request->size() <= claim.max_bytes;
+  }
+  if (encode().size() > claim.max_bytes)
     fail("ContributorCaptureSizeError"_n, "one contributor event cannot fit upload request");
-  return is_small;
+  return true;
 }
 
 Run select_run(const Claim& claim, Ref candidates) {

@@ -101,8 +101,8 @@ Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> elite_derived_graph{
   const Object validator = graph_validator(context);
   const Object rates = operator_rates(given_rates);
 
-  // A share of parents that are a share themselves. By the default settings, fewer than 22 results
-  // leave one, which is then crossed with itself.
+  // The parents are the best share of all results, and only the best share of them is eligible. By
+  // the default settings, fewer than 22 results leave one, which is then crossed with itself.
   const long long selected = std::clamp(rounded_share(count, elite_fraction), 1LL, count);
   const Object eligible = Object::take(PySequence_GetSlice(parents.get(), 0, selected));
   const auto draw_parent = [&] {
