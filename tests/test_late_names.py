@@ -8,6 +8,7 @@ from pathlib import Path
 from test_annotations import MODULES
 
 SOURCES = Path(__file__).parents[1] / "src" / "quillmere"
+LATE_NAME = re.compile(r'\b(?:(?:bound|fail)\(|(?:Global|Constant<[\w: ]+>) \w+\{)"(\w+)"')
 
 
 def test_names_that_are_looked_up_late_are_there():
@@ -16,7 +17,7 @@ def test_names_that_are_looked_up_late_are_there():
         for name in MODULES
         for source in (".cpp", "/**/*.?pp")
         for file in SOURCES.glob(name.replace(".", "/") + source)
-        for found in re.findall(r'\b(?:bound|fail)\("(\w+)"', file.read_text())
+        for found in LATE_NAME.findall(file.read_text())
     }
     assert looked_up
     assert [late for late in looked_up if not hasattr(import_module(late[0]), late[1])] == []
