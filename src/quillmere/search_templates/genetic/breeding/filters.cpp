@@ -1,5 +1,6 @@
 #include "breeding/filters.hpp"
 
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 
 using graph_data::is_map;

@@ -11,14 +11,11 @@ bool is_accepted(Ref graph, Ref validator);
 
 extern Function<Object(Ref, Ref)> graph_within_max_depth;
 extern Function<Object(Ref, Ref)> candidate_item_within_max_depth;
-extern Function<Object(Ref, Ref)> reaction_improvement_within_graph_max_depth;
 extern Function<Object(Ref, Ref)> graph_passes_validator;
 extern Function<Object(Ref, Ref)> candidate_item_passes_validator;
 
 // What the factory makes, marked with its lineage, or None: (factory, lineage, depth limit,
 // validator)
 extern Function<Object(Ref, Ref, Ref, Ref)> lineage_candidate_item;
-
-extern Function<Object(Ref)> context_max_depth;  // a positive integer, or None for no limit
 
 }  // namespace genetic

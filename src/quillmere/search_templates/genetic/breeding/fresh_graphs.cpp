@@ -1,5 +1,6 @@
 #include "breeding/fresh_graphs.hpp"
 
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "values.hpp"
 

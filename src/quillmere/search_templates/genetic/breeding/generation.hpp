@@ -10,7 +10,4 @@ namespace genetic {
 // parsimony weight, depth limit, validator)
 extern Function<Object(Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref, Ref)> compose_next_batch;
 
-// (context, template, batch index, prior results, whether to start afresh)
-extern Function<Object(Ref, Ref, Ref, Ref, bool)> candidate_batch;
-
 }  // namespace genetic

@@ -1,5 +1,6 @@
 #include "breeding/offspring.hpp"
 
+#include "breeding/breeding.hpp"
 #include "breeding/filters.hpp"
 #include "breeding/fresh_graphs.hpp"
 #include "breeding/parents.hpp"

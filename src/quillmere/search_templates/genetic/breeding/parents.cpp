@@ -1,5 +1,6 @@
 #include "breeding/parents.hpp"
 
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "ranking.hpp"
 #include "values.hpp"

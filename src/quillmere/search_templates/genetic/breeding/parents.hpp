@@ -9,7 +9,6 @@ namespace genetic {
 
 // (result, diversity weight, parsimony weight)
 Object score(Ref result, Ref diversity_weight, Ref parsimony_weight);
-extern Function<Object(Ref, Ref, Ref)> candidate_eliteness;
 
 // A share of a number of things, rounded as the host does.
 long long rounded_share(Py_ssize_t count, Ref fraction);

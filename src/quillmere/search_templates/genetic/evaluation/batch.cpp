@@ -1,5 +1,6 @@
 #include "evaluation/batch.hpp"
 
+#include "evaluation/evaluation.hpp"
 #include "evaluation/process_results.hpp"
 #include "evaluation/recording.hpp"
 #include "evaluation/submission.hpp"

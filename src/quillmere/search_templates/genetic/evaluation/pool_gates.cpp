@@ -3,7 +3,7 @@
 #include "evaluation/payload.hpp"
 #include "evaluation/run_context.hpp"
 #include "graph.hpp"
-#include "repair/gates.hpp"
+#include "repair/repair.hpp"
 #include "result.hpp"
 #include "values.hpp"
 

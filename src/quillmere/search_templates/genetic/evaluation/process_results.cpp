@@ -1,5 +1,6 @@
 #include "evaluation/process_results.hpp"
 
+#include "evaluation/evaluation.hpp"
 #include "graph.hpp"
 #include "graphs.hpp"
 #include "result.hpp"

@@ -10,8 +10,5 @@ extern Function<Object(Ref)> candidate_result_from_process_result;
 // The failed result of a graph that an error of the batch evaluator kept from being evaluated:
 // (graph, error)
 extern Function<Object(Ref, Ref)> candidate_tarnwick_error_result;
-extern Function<Object(Ref, Ref)> tarnwick_error_results;  // (graphs, error)
-
-extern Function<bool(Ref)> tarnwick_error_is_search_fatal;
 
 }  // namespace genetic

@@ -1,6 +1,7 @@
 #include "evaluation/recording.hpp"
 
 #include "evaluation/candidate.hpp"
+#include "evaluation/evaluation.hpp"
 #include "evaluation/payload.hpp"
 #include "evaluation/timing.hpp"
 #include "graph.hpp"

@@ -8,6 +8,5 @@ namespace genetic {
 
 // (context, result): whether the result is on record now
 extern Function<bool(Ref, Ref)> record_candidate_result_in_parent;
-extern Function<void(Ref, Ref)> record_candidate_results_in_parent;
 
 }  // namespace genetic

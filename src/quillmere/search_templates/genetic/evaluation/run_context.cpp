@@ -1,8 +1,10 @@
 #include "evaluation/run_context.hpp"
 
-#include "repair/failures.hpp"
+#include "graph.hpp"
 
 #include <cmath>
+
+using graph_data::is_map;
 
 namespace genetic {
 
@@ -31,6 +33,11 @@ bool is_fractional(Ref value) {
 }
 
 }  // namespace
+
+Function<Object(Ref, Ref, Ref)> field_value{"_field_value(value, key, default=None)",
+                                            [](Ref value, Ref key, Ref fallback) {
+  return is_map(value) ? value.item_or(key, fallback) : value.attr_or(key, fallback);
+}};
 
 Function<Object(Ref)> context_era_config{"_context_era_config(ctx)", [](Ref context) {
   const Object era = context.attr_or("_era_config"_n, None);

@@ -6,6 +6,9 @@
 
 namespace genetic {
 
+// One field of a map or of any other object: (value, key, default)
+extern Function<Object(Ref, Ref, Ref)> field_value;
+
 extern Function<Object(Ref)> context_era_config;
 extern Function<Object(Ref)> positive_int_or_none;
 extern Function<Object(Ref)> context_market_id;

@@ -1,5 +1,6 @@
 #include "evaluation/submission.hpp"
 
+#include "evaluation/evaluation.hpp"
 #include "evaluation/payload.hpp"
 #include "graphs.hpp"
 #include "ranking.hpp"

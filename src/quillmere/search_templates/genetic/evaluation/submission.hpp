@@ -7,7 +7,6 @@
 namespace genetic {
 
 extern Function<Object(Ref, Ref)> submit_candidate;  // (context, result): the queue's answer
-extern Function<void(Ref, Ref)> submit_submittable_candidates;
 extern Function<Object(Ref)> rank_submittable_candidates;
 
 }  // namespace genetic

@@ -1,5 +1,6 @@
 #include "evaluation/worker_count.hpp"
 
+#include "evaluation/evaluation.hpp"
 #include "search_run.hpp"
 
 namespace genetic {

@@ -12,7 +12,6 @@ extern Function<Object(Ref)> parallel_evaluation_requested_jobs;
 // (context, number of candidates)
 extern Function<Object(Ref, Ref)> parallel_evaluation_worker_resolution;
 extern Function<void(Ref, Ref)> log_parallel_evaluation_worker_resolution;
-extern Function<Object(Ref, Ref)> parallel_evaluation_workers;
 // How many candidates are evaluated together, whose features are loaded before their workers start.
 extern Function<Object(Ref, Ref)> parent_prefetch_chunk_size;
 

@@ -1,6 +1,7 @@
 #include "repair/failures.hpp"
 
 #include "graph.hpp"
+#include "repair/repair.hpp"
 #include "result.hpp"
 #include "values.hpp"
 
@@ -33,11 +34,6 @@ Object read_detail(Ref text) {
 }
 
 }  // namespace
-
-Function<Object(Ref, Ref, Ref)> field_value{"_field_value(value, key, default=None)",
-                                            [](Ref value, Ref key, Ref fallback) {
-  return is_map(value) ? value.item_or(key, fallback) : value.attr_or(key, fallback);
-}};
 
 bool any_in(Ref reasons, Ref container) {
   for (const Object& reason : iterate(reasons))

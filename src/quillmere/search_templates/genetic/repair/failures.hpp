@@ -10,13 +10,10 @@ namespace genetic {
 
 inline const Global repairable_reasons{"_REACTION_FAILURE_REASONS"};
 
-// One field of a map or of any other object: (value, key, default)
-extern Function<Object(Ref, Ref, Ref)> field_value;
-
 bool any_in(Ref reasons, Ref container);
 
-// Whether a result failed what a repair can mend; what else makes it a near miss; either of them.
-extern Function<bool(Ref)> has_reaction_failure;
+// Whether a result failed what makes it a near miss, though no repair can mend it; and whether it
+// failed that or what a repair can mend.
 extern Function<bool(Ref)> has_gate_near_miss_failure;
 extern Function<Object(Ref)> has_actionable_near_miss_failure;
 

@@ -2,6 +2,7 @@
 
 #include "graph.hpp"
 #include "repair/failures.hpp"
+#include "repair/repair.hpp"
 #include "result.hpp"
 #include "values.hpp"
 

@@ -8,9 +8,6 @@
 
 namespace genetic {
 
-// All thresholds that the search context knows, as the engine's gates take them.
-extern Function<Object(Ref)> context_thresholds;
-
 // What the gates measure of a result, or of bare statistics.
 extern Function<Object(Ref)> stats_gate_metrics_for_result;
 

@@ -1,11 +1,9 @@
-#include "repair/improvements.hpp"
+#include "repair/repair.hpp"
 
-#include "breeding/filters.hpp"
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "ranking.hpp"
-#include "repair/failures.hpp"
 #include "repair/gates.hpp"
-#include "repair/near_misses.hpp"
 #include "repair/peers.hpp"
 #include "repair/priorities.hpp"
 #include "repair/repaired_graphs.hpp"

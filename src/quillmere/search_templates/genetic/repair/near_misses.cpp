@@ -1,11 +1,12 @@
 #include "repair/near_misses.hpp"
 
-#include "breeding/parents.hpp"
+#include "breeding/breeding.hpp"
 #include "graphs.hpp"
 #include "ranking.hpp"
 #include "repair/failures.hpp"
 #include "repair/gates.hpp"
 #include "repair/priorities.hpp"
+#include "repair/repair.hpp"
 #include "result.hpp"
 #include "values.hpp"
 

@@ -1,9 +1,9 @@
 #include "repair/repaired_graphs.hpp"
 
 #include "graphs.hpp"
-#include "repair/failures.hpp"
 #include "repair/gates.hpp"
 #include "repair/priorities.hpp"
+#include "repair/repair.hpp"
 
 using graph_data::is_map;
 

@@ -1,7 +1,7 @@
 #include "run/seen_graphs.hpp"
 
-#include "breeding/fresh_graphs.hpp"
-#include "repair/improvements.hpp"
+#include "breeding/breeding.hpp"
+#include "repair/repair.hpp"
 
 namespace genetic {
 
