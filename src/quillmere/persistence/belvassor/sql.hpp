@@ -124,14 +124,24 @@ class Sql {
   Ref dialect_;
 };
 
-// Runs an operation, written like the arguments of `make_closure`, in a unit of work of the Store.
+// The Store, and where it is asked for a unit of work, which is what a traceback shows.
+struct StoreHere {
+  StoreHere(Ref store, Place place = Place::current()) : store(store) { operation.place = place; }
+  Ref store;
+  DeclaredHere operation{"operation(cursor: Any, dialect: str) -> Any"};
+};
+
+// Runs code in a unit of work of the Store. As with `make_closure`, the values that it needs stand
+// before it:
+//
+//   in_transaction(repository, wallet, [](Ref wallet, Ref cursor, Ref dialect) { … });
 template <class... A>
-Object in_transaction(Ref repository, DeclaredHere operation, const A&... kept_and_code) {
-  return repo_transaction(repository, make_closure(operation, kept_and_code...));
+Object in_transaction(StoreHere repository, const A&... kept_and_code) {
+  return repo_transaction(repository.store, make_closure(repository.operation, kept_and_code...));
 }
 template <class... A>
-Object in_read(Ref repository, DeclaredHere operation, const A&... kept_and_code) {
-  return repo_read(repository, make_closure(operation, kept_and_code...));
+Object in_read(StoreHere repository, const A&... kept_and_code) {
+  return repo_read(repository.store, make_closure(repository.operation, kept_and_code...));
 }
 
 void bind_sql(Module& module);

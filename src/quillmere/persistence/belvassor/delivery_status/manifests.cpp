@@ -132,10 +132,8 @@ Method<void(Ref, Ref, Ref)> install_manifest{
                              canonical_manifest_bytes, root_signature};
   const Object quarantined = [&] {
     const Locked locked{self.attr("_lock"_n)};
-    return in_transaction(self.attr("_repository"_n),
-                          "ReceiptTrustStore.install_manifest.<locals>.operation(cursor: Any, "
-                          "dialect: str) -> tuple[int, int]",
-                          given, [](const SignedManifest& given, Ref cursor, Ref dialect) {
+    return in_transaction(self.attr("_repository"_n), given,
+                          [](const SignedManifest& given, Ref cursor, Ref dialect) {
       lock_receipt_trust_authority(cursor, dialect);
       extend_chain(given, cursor, dialect);
       return reconcile_receipt_trust_state(cursor, dialect, to_int(given.version()));

@@ -72,10 +72,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref, Ref)> quarantine_range{
     [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason, Ref items) {
   // Before the transaction: a long answer takes a while.
   const Object kept = rejections_to_keep(items);
-  in_transaction(self.attr("_repository"_n),
-                 "DeliveryStatusRangeResolver._quarantine_range.<locals>.operation(cursor: Any, "
-                 "dialect: str) -> None",
-                 self, root_lo, root_hi, part_lo, part_hi, reason, kept,
+  in_transaction(self.attr("_repository"_n), self, root_lo, root_hi, part_lo, part_hi, reason, kept,
                  [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref reason,
                     Ref kept, Ref cursor, Ref dialect) {
     self.call("_fence_transaction"_n, cursor, dialect);

@@ -80,10 +80,7 @@ const Record status_resolution{
 Method<void(Ref, Ref, Ref)> ensure_root{
     "DeliveryStatusRangeResolver._ensure_root(self, root_lo: int, root_hi: int) -> None",
     [](Ref self, Ref root_lo, Ref root_hi) {
-  in_transaction(self.attr("_repository"_n),
-                 "DeliveryStatusRangeResolver._ensure_root.<locals>.operation(cursor: Any, "
-                 "dialect: str) -> None",
-                 self, root_lo, root_hi,
+  in_transaction(self.attr("_repository"_n), self, root_lo, root_hi,
                  [](Ref self, Ref root_lo, Ref root_hi, Ref cursor, Ref dialect) {
     self.call("_fence_transaction"_n, cursor, dialect);
     const Sql sql{cursor, dialect};
@@ -97,11 +94,8 @@ Method<Object(Ref, Ref, Ref)> first_pending{
     "DeliveryStatusRangeResolver._first_pending(self, root_lo: int, root_hi: int) "
     "-> tuple[int, int] | None",
     [](Ref self, Ref root_lo, Ref root_hi) {
-  const Object row = in_read(
-      self.attr("_repository"_n),
-      "DeliveryStatusRangeResolver._first_pending.<locals>.operation(cursor: Any, "
-      "dialect: str) -> Any",
-      self, root_lo, root_hi, [](Ref self, Ref root_lo, Ref root_hi, Ref cursor, Ref dialect) {
+  const Object row = in_read(self.attr("_repository"_n), self, root_lo, root_hi,
+                             [](Ref self, Ref root_lo, Ref root_hi, Ref cursor, Ref dialect) {
     const Lane lane{self};
     return Sql{cursor, dialect}.one(find_first_pending, lane.wallet, lane.instance, root_lo,
                                     root_hi);
@@ -113,10 +107,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> split_range{
     "DeliveryStatusRangeResolver._split_range(self, root_lo: int, root_hi: int, part_lo: int, "
     "part_hi: int, midpoint: int) -> None",
     [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref midpoint) {
-  in_transaction(self.attr("_repository"_n),
-                 "DeliveryStatusRangeResolver._split_range.<locals>.operation(cursor: Any, "
-                 "dialect: str) -> None",
-                 self, root_lo, root_hi, part_lo, part_hi, midpoint,
+  in_transaction(self.attr("_repository"_n), self, root_lo, root_hi, part_lo, part_hi, midpoint,
                  [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref midpoint,
                     Ref cursor, Ref dialect) {
     self.call("_fence_transaction"_n, cursor, dialect);
@@ -136,10 +127,7 @@ Method<void(Ref, Ref, Ref, Ref, Ref, Ref)> commit_range{
     "DeliveryStatusRangeResolver._commit_range(self, root_lo: int, root_hi: int, part_lo: int, "
     "part_hi: int, items: Sequence[Mapping[str, Any]]) -> None",
     [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref items) {
-  in_transaction(self.attr("_repository"_n),
-                 "DeliveryStatusRangeResolver._commit_range.<locals>.operation(cursor: Any, "
-                 "dialect: str) -> None",
-                 self, root_lo, root_hi, part_lo, part_hi, items,
+  in_transaction(self.attr("_repository"_n), self, root_lo, root_hi, part_lo, part_hi, items,
                  [](Ref self, Ref root_lo, Ref root_hi, Ref part_lo, Ref part_hi, Ref items,
                     Ref cursor, Ref dialect) {
     self.call("_fence_transaction"_n, cursor, dialect);
@@ -164,11 +152,8 @@ Method<Object(Ref, Ref, Ref)> resolution{
     "DeliveryStatusRangeResolver._resolution(self, root_lo: int, root_hi: int) "
     "-> DeliveryStatusResolution",
     [](Ref self, Ref root_lo, Ref root_hi) {
-  const Object rows = in_read(
-      self.attr("_repository"_n),
-      "DeliveryStatusRangeResolver._resolution.<locals>.operation(cursor: Any, "
-      "dialect: str) -> list[Any]",
-      self, root_lo, root_hi, [](Ref self, Ref root_lo, Ref root_hi, Ref cursor, Ref dialect) {
+  const Object rows = in_read(self.attr("_repository"_n), self, root_lo, root_hi,
+                              [](Ref self, Ref root_lo, Ref root_hi, Ref cursor, Ref dialect) {
     const Lane lane{self};
     return Sql{cursor, dialect}.all(find_committed, lane.wallet, lane.instance, root_lo, root_hi);
   });

@@ -149,10 +149,7 @@ Method<void(Ref, Ref, Ref)> recover_compacted_rejection{
   if (!is_mapping(replacement_attestation))
     raise(PyExc_TypeError, "replacement_attestation must be an object");
   const Locked locked{self.attr("_lock"_n)};
-  in_transaction(self.attr("_repository"_n),
-                 "ReceiptTrustStore.recover_compacted_rejection.<locals>.operation(cursor: Any, "
-                 "dialect: str) -> None",
-                 event, replacement_attestation,
+  in_transaction(self.attr("_repository"_n), event, replacement_attestation,
                  [](Ref event, Ref attestation, Ref cursor, Ref dialect) {
     replace_attestation(event, attestation, cursor, dialect);
   });

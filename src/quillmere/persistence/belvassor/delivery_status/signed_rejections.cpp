@@ -78,12 +78,8 @@ Function verify_against_local_event{
   require_repository(repository);
   if (!is_mapping(item)) refuse_rejection("signed rejection status item must be an object");
   const Position position = read_position(item);
-  const Object event =
-      in_read(repository,
-              "verify_rejected_status_item_against_local_event.<locals>.operation(cursor: Any, "
-              "dialect: str) -> Any",
-              position.wallet, position.instance, position.sequence,
-              [](Ref wallet, Ref instance, Ref sequence, Ref cursor, Ref dialect) {
+  const Object event = in_read(repository, position.wallet, position.instance, position.sequence,
+                               [](Ref wallet, Ref instance, Ref sequence, Ref cursor, Ref dialect) {
     return read_event(find_event, wallet, instance, sequence, cursor, dialect);
   });
   return verify_item(item, position, event, trust_store);

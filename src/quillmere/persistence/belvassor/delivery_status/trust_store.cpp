@@ -62,11 +62,7 @@ Method init_store{"ReceiptTrustStore.__init__(self, *, repository: object) -> No
 }};
 
 Method check_health{"ReceiptTrustStore.check_health(self) -> None", [](Ref self) {
-  const Object counts =
-      in_read(self.attr("_repository"_n),
-              "ReceiptTrustStore.check_health.<locals>.operation(cursor: Any, dialect: str) "
-              "-> tuple[int, int]",
-              [](Ref cursor, Ref dialect) {
+  const Object counts = in_read(self.attr("_repository"_n), [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
     const Object compacted = count_rows(sql, count_quarantined_proofs);
     return make_tuple(compacted, count_rows(sql, count_kept_rejections));
@@ -79,20 +75,13 @@ Method check_health{"ReceiptTrustStore.check_health(self) -> None", [](Ref self)
 
 Method store_latest_manifest_version{"ReceiptTrustStore.latest_manifest_version(self) -> int",
                                      [](Ref self) {
-  return latest_version(in_read(
-      self.attr("_repository"_n),
-      "ReceiptTrustStore.latest_manifest_version.<locals>.operation(cursor: Any, dialect: str) "
-      "-> Any",
-      read_latest_version));
+  return latest_version(in_read(self.attr("_repository"_n), read_latest_version));
 }};
 
 Method store_key_at{
     "ReceiptTrustStore.key_at(self, manifest_version: int, key_id: str) -> _TrustKey",
     [](Ref self, Ref manifest_version, Ref key_id) {
-  return known_key(
-      in_read(self.attr("_repository"_n),
-              "ReceiptTrustStore.key_at.<locals>.operation(cursor: Any, dialect: str) -> Any",
-              manifest_version, key_id, read_key));
+  return known_key(in_read(self.attr("_repository"_n), manifest_version, key_id, read_key));
 }};
 
 Method store_latest_key{"ReceiptTrustStore.latest_key(self, key_id: str) -> _TrustKey",
@@ -103,11 +92,7 @@ Method store_latest_key{"ReceiptTrustStore.latest_key(self, key_id: str) -> _Tru
 Method store_revocation_transition{
     "ReceiptTrustStore.revocation_transition(self, key_id: str) -> _TrustKey",
     [](Ref self, Ref key_id) {
-  return revoked_key(in_read(
-      self.attr("_repository"_n),
-      "ReceiptTrustStore.revocation_transition.<locals>.operation(cursor: Any, dialect: str) "
-      "-> Any",
-      key_id, read_revocation));
+  return revoked_key(in_read(self.attr("_repository"_n), key_id, read_revocation));
 }};
 
 // --- the view of a transaction ----------------------------------------------------------

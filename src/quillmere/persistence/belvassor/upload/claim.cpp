@@ -302,10 +302,7 @@ Function claim_next_upload_batch{
     raise(PyExc_ValueError, "max_uncompressed_bytes must be between 1 and ", most_bytes / 1024,
           " KiB");
   claim.max_bytes = to_integer(max_uncompressed_bytes);
-  return in_transaction(repository,
-                        "claim_next_upload_batch.<locals>.operation(cursor: Any, dialect: str) "
-                        "-> ContributorUploadBatch | None",
-                        claim, [](const Claim& claim, Ref cursor, Ref dialect) {
+  return in_transaction(repository, claim, [](const Claim& claim, Ref cursor, Ref dialect) {
     return claim_batch({cursor, dialect}, claim);
   });
 }};
@@ -329,10 +326,7 @@ Function original_wallet_lanes{
     "The wallets that have events to upload, or attempts to follow up.",
     [](Ref repository) {
   require_repository(repository);
-  return in_read(
-      repository,
-      "original_wallet_lanes.<locals>.operation(cursor: Any, dialect: str) -> tuple[str, ...]",
-      [](Ref cursor, Ref dialect) {
+  return in_read(repository, [](Ref cursor, Ref dialect) {
     Query query{find_wallets};
     query.add(is_active);
     query.add(" ORDER BY wallet_address ASC");

@@ -49,10 +49,7 @@ Function uploader_health_snapshot{
   const Object now = canonical_utc(now_utc, "now_utc"_n);
   const Object success = optional_utc(last_success_at_utc, "last_success_at_utc"_n);
   const auto [outbox, attempted, acknowledged, states] =
-      unpacked<4>(in_read(repository,
-                          "uploader_health_snapshot.<locals>.operation(cursor: Any, _dialect: str) "
-                          "-> tuple[Any, Any, Any, list[Any]]",
-                          [](Ref cursor, Ref dialect) {
+      unpacked<4>(in_read(repository, [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
     const Object outbox = read_outbox_summary(sql, SummaryFor::health_fact);
     const Object attempted = sql.one(find_last_attempted);

@@ -72,10 +72,7 @@ Function acquire_uploader_lease{
   const Object expiry = canonical_utc(expires_at_utc, "expires_at_utc"_n);
   if (!parse_utc(expiry).greater(parse_utc(now)))
     raise(PyExc_ValueError, "expires_at_utc must be later than now_utc");
-  return in_transaction(repository,
-                        "acquire_uploader_lease.<locals>.operation(cursor: Any, dialect: str) "
-                        "-> int | None",
-                        directory, owner, now, expiry,
+  return in_transaction(repository, directory, owner, now, expiry,
                         [](Ref directory, Ref owner, Ref now, Ref expiry, Ref cursor, Ref dialect) {
     return acquire({cursor, dialect}, directory, owner, now, expiry);
   });
@@ -91,10 +88,9 @@ Function uploader_lease_is_held{
   const Object now = canonical_utc(now_utc, "now_utc"_n);
   const Object epoch =
       lease_epoch.is_none() ? Object{None} : positive_uint64(lease_epoch, "lease_epoch"_n);
-  const Object row = in_read(
-      repository, "uploader_lease_is_held.<locals>.operation(cursor: Any, dialect: str) -> Any",
-      directory, owner, now, epoch,
-      [](Ref directory, Ref owner, Ref now, Ref epoch, Ref cursor, Ref dialect) {
+  const Object row =
+      in_read(repository, directory, owner, now, epoch,
+              [](Ref directory, Ref owner, Ref now, Ref epoch, Ref cursor, Ref dialect) {
     return find_live_lease({cursor, dialect}, "1", {directory, owner, epoch}, now, RowLock::none);
   });
   return !row.is_none();
@@ -118,10 +114,8 @@ Function release_uploader_lease{
   require_repository(repository);
   const Object directory = bounded_utf8(data_directory_id, "data_directory_id"_n);
   const Object owner = bounded_utf8(owner_id, "owner_id"_n);
-  return in_transaction(
-             repository,
-             "release_uploader_lease.<locals>.operation(cursor: Any, dialect: str) -> bool",
-             directory, owner, [](Ref directory, Ref owner, Ref cursor, Ref dialect) {
+  return in_transaction(repository, directory, owner,
+                        [](Ref directory, Ref owner, Ref cursor, Ref dialect) {
     return has_changed(1, Sql{cursor, dialect}.execute(delete_lease, directory, owner));
   }).truth();
 }};

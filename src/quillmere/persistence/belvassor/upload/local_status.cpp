@@ -112,10 +112,7 @@ Function contributor_local_status{
     [](Ref repository, Ref admission_depth, Ref admission_bytes, Ref disk_pressure) {
   require_repository(repository);
   const auto [summary, leases, lanes, blocks, attempts, states] =
-      unpacked<6>(in_read(repository,
-                          "contributor_local_status.<locals>.operation(cursor: Any, _dialect: str) "
-                          "-> tuple[Any, list[Any], list[Any], list[Any], list[Any], list[Any]]",
-                          [](Ref cursor, Ref dialect) {
+      unpacked<6>(in_read(repository, [](Ref cursor, Ref dialect) {
     const Sql sql{cursor, dialect};
     const Object summary = read_outbox_summary(sql, SummaryFor::local_status);
     const Object leases = sql.all(read_leases);

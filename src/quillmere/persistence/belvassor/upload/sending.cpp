@@ -21,10 +21,8 @@ Function mark_upload_attempt_sending{
   if (!is_exact_integer(compressed_bytes, 1))
     raise(PyExc_ValueError, "compressed_bytes must be positive");
   const Object now = canonical_utc(now_utc, "now_utc"_n);
-  in_transaction(
-      repository,
-      "mark_upload_attempt_sending.<locals>.operation(cursor: Any, dialect: str) -> None", batch,
-      compressed_bytes, now, [](Ref batch, Ref compressed_bytes, Ref now, Ref cursor, Ref dialect) {
+  in_transaction(repository, batch, compressed_bytes, now,
+                 [](Ref batch, Ref compressed_bytes, Ref now, Ref cursor, Ref dialect) {
     require_upload_batch_lease(cursor, dialect, batch, now);
     Sql{cursor, dialect}.change_one("upload attempt is not in prepared state", mark_sending,
                                     {compressed_bytes, now, batch.attr("attempt_id"_n),
@@ -141,9 +139,7 @@ Function finish_upload_attempt{
   const Object retry_at = optional_utc(retry_at_utc, "retry_at_utc"_n);
   const Object words = item_statuses.is_none() ? Object{None} : to_tuple(item_statuses);
   if (!words.is_none()) check_words(words, batch.attr("events"_n));
-  in_transaction(repository,
-                 "finish_upload_attempt.<locals>.operation(cursor: Any, dialect: str) -> None",
-                 Finish{batch, words, now, retry_at, error_code, quarantine},
+  in_transaction(repository, Finish{batch, words, now, retry_at, error_code, quarantine},
                  [](const Finish& finish, Ref cursor, Ref dialect) {
     require_upload_batch_lease(cursor, dialect, finish.batch, finish.now);
     finish_attempt({cursor, dialect}, finish);

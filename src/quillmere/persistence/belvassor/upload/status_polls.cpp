@@ -91,10 +91,7 @@ Function pending_status_attempts{
   if (!is_exact_integer(limit, 1, most_batches))
     raise(PyExc_ValueError, "status attempt limit must be between 1 and 8");
   listing.limit = limit;
-  return in_read(repository,
-                 "pending_status_attempts.<locals>.operation(cursor: Any, dialect: str) "
-                 "-> tuple[ContributorUploadBatch, ...]",
-                 listing, [](const Listing& listing, Ref cursor, Ref dialect) {
+  return in_read(repository, listing, [](const Listing& listing, Ref cursor, Ref dialect) {
     return list_due({cursor, dialect}, listing);
   });
 }};
@@ -117,8 +114,7 @@ Function finish_status_attempt{
   const Object now = canonical_utc(now_utc, "now_utc"_n);
   const Object retry_at = optional_utc(retry_at_utc, "retry_at_utc"_n);
   in_transaction(
-      repository, "finish_status_attempt.<locals>.operation(cursor: Any, dialect: str) -> None",
-      batch, complete, now, retry_at, error_code,
+      repository, batch, complete, now, retry_at, error_code,
       [](Ref batch, bool complete, Ref now, Ref retry_at, Ref error_code, Ref cursor, Ref dialect) {
     require_upload_batch_lease(cursor, dialect, batch, now);
     Sql{cursor, dialect}.change_one(

@@ -104,10 +104,9 @@ Function record_uploader_state{
 
   const Object events = to_tuple(prepared_events);
   if (events.size() == 0) {
-    in_transaction(
-        repository, "record_uploader_state.<locals>.operation(cursor: Any, dialect: str) -> None",
-        state,
-        [](const State& state, Ref cursor, Ref dialect) { store({cursor, dialect}, state); });
+    in_transaction(repository, state, [](const State& state, Ref cursor, Ref dialect) {
+      store({cursor, dialect}, state);
+    });
     return;
   }
   const Object mutation =
