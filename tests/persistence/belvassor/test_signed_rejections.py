@@ -320,10 +320,27 @@ def test_each_lane_is_blocked_by_itself(client):
     columns = "instance_id, earliest_quarantined_sequence"
     blocks = f"SELECT {columns} FROM contributor_rejection_trust_blocks"
     assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2), ("two", 3)]
+    client.attest(2)
+    assert sorted(rows(client.store, blocks)) == [("one", 1), ("two", 3)]
     client.attest(3)
-    assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2), ("two", 4)]
+    assert sorted(rows(client.store, blocks)) == [("one", 1), ("two", 4)]
     client.attest(4)
-    assert sorted(rows(client.store, blocks)) == [("one", 1), ("three", 2)]
+    assert sorted(rows(client.store, blocks)) == [("one", 1)]
+
+
+def test_an_attestation_uses_a_replaced_rebuild(client, monkeypatch):
+    client.deliver(1, {1: "a"})
+    client.resolve(1, 1)
+    with pytest.raises(RejectionTrustManifestError, match=REVOKED):
+        client.install(("a", "revoked"))
+    calls = []
+
+    def rebuild(cursor, *, dialect, manifest_version):
+        calls.append(manifest_version)
+
+    monkeypatch.setattr(belvassor, "_rebuild_rejection_trust_blocks", rebuild)
+    client.attest(1)
+    assert calls == [2]
 
 
 def test_a_replaced_reconciliation_is_used(client, monkeypatch):

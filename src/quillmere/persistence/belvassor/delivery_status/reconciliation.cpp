@@ -22,10 +22,11 @@ const Statement replace_proof{
     "verified_at_utc = ? WHERE event_id = ? AND instance_sequence = ?"};
 
 const Statement delete_blocks{"DELETE FROM contributor_rejection_trust_blocks"};
-const Statement read_quarantined_proofs{
-    "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
+constexpr char is_first_of_its_lane[] =
+    "AND (wallet_address, instance_id, instance_sequence) IN "
+    "(SELECT wallet_address, instance_id, MIN(instance_sequence) "
     "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "
-    "ORDER BY wallet_address, instance_id, instance_sequence"};
+    "GROUP BY wallet_address, instance_id) ";
 const Statement insert_block{
     "INSERT INTO contributor_rejection_trust_blocks(wallet_address, instance_id, "
     "earliest_quarantined_sequence, event_id, quarantine_code, manifest_version, updated_at_utc) "
@@ -60,14 +61,15 @@ bool is_trusted_by(Ref row, Ref view) {
 }
 
 // Each lane that has proofs without trust gets a block, for the first of them. Returns how many
-// proofs are without trust.
-Function rebuild_rejection_trust_blocks{
-    "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
-    [](Ref cursor, Ref dialect, Ref manifest_version) {
-  placeholder(dialect);  // refuses an unknown one before anything changes
-  const Sql sql{cursor, dialect};
+// were read: all, or those that a further condition leaves.
+Object rebuild_blocks(const Sql& sql, std::string_view condition, Ref manifest_version) {
+  Query quarantined{
+      "SELECT event_id, wallet_address, instance_id, instance_sequence, quarantine_code "
+      "FROM contributor_rejection_proofs WHERE trust_state = 'quarantined' "};
+  quarantined.add(condition);
+  quarantined.add("ORDER BY wallet_address, instance_id, instance_sequence");
   sql.execute(delete_blocks);
-  const Object proofs = sql.all(read_quarantined_proofs);
+  const Object proofs = sql.all(quarantined);
   const Object now = utc_now();
   const Object blocked = make_set();
   for (const Object& proof : iterate(proofs)) {
@@ -82,6 +84,14 @@ Function rebuild_rejection_trust_blocks{
     sql.execute(insert_block, {wallet, instance, sequence, event_id, code, manifest_version, now});
   }
   return to_object(proofs.size());
+}
+
+// Returns how many proofs are without trust.
+Function rebuild_rejection_trust_blocks{
+    "_rebuild_rejection_trust_blocks(cursor: Any, *, dialect: str, manifest_version: int) -> int",
+    [](Ref cursor, Ref dialect, Ref manifest_version) {
+  placeholder(dialect);  // refuses an unknown one before anything changes
+  return rebuild_blocks({cursor, dialect}, "", manifest_version);
 }};
 
 // An event that was captured again after its compaction may have been rejected twice; the
@@ -110,7 +120,12 @@ void replace_attestation(Ref event_id, Ref attestation, Ref cursor, Ref dialect)
   const Object latest = trust_view(cursor, dialect).call("latest_manifest_version"_n);
   sql.execute(replace_proof,
               {bytes, sha256_hex(bytes), latest, utc_now(), event_id, sequence_of(row)});
-  rebuild_rejection_trust_blocks(cursor, dialect, latest);
+  // Thousands of proofs may have lost their trust with one key. To read them all for each
+  // attestation would hold up captures, and nobody asks how many are left.
+  if (rebuild_rejection_trust_blocks.own())
+    rebuild_blocks(sql, is_first_of_its_lane, latest);
+  else
+    rebuild_rejection_trust_blocks(cursor, dialect, latest);
   if (sql.one(find_block, {binding.item("wallet_address"_n), binding.item("instance_id"_n)})
           .is_none())
     reopen_quarantined_parts(sql);
