@@ -24,6 +24,7 @@ LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
 PATIENCE = 5  # polls until the service should know what it has taken
+SET_ASIDE = "SELECT 1 FROM contributor_status_range_work WHERE state = 'quarantined' LIMIT 1"
 NO_SENSE = (*connection.NO_SENSE, belvassor.RejectionTrustManifestError)
 
 
@@ -55,7 +56,6 @@ class Uploader:
         self.interrupted = {}  # by path: when the round began that goes on after its rest
         self.answer = None  # the last one about a part of a lane
         self.taken = set()  # instances of which the service has other events than ours
-        self.is_in_doubt = True  # something may have been set aside, also by the one before
         self.trust = belvassor.ReceiptTrustStore(repository=store)
 
     def time(self, seconds_from_now=0):
@@ -142,10 +142,10 @@ class Uploader:
     def take_over_manifests(self):
         known = self.version()
         # Only when the newest one is installed again, what was set aside is asked about again.
-        after = max(known - 1, 0) if self.is_in_doubt or not self.is_healthy() else known
+        is_in_doubt = self.read(SET_ASIDE) or not self.is_healthy()
+        after = max(known - 1, 0) if is_in_doubt else known
         for manifest, signature in self.request("manifests", json.dumps(after).encode()):
             self.install(manifest.encode(), bytes.fromhex(signature))
-            self.is_in_doubt = False
 
     def have_rejections_attested(self):
         """Those that a revoked key has signed: some at a time, and none waits for another."""
@@ -266,7 +266,6 @@ class Uploader:
             self.finish_status(batch, complete=not batch.events)
             return
         if result.blocked_reason == "security_quarantine":
-            self.is_in_doubt = True
             self.next_keys = self.clock()
             self.refuse(batch, f"event {result.quarantined_sequence} or a later one is in doubt")
         is_unknown = result.blocked_reason == "pending_or_gap" and not self.answer["items"]

@@ -155,6 +155,28 @@ def test_an_uploader_without_the_lease_says_so(uploader, store, service, clock):
     assert rows(store, CONFIRMED) == [("one", 1)]
 
 
+def test_another_uploader_asks_again_about_what_was_set_aside(uploader, store, service, clock):
+    service.signing.set_key("a")
+    service.signing.publish()
+    other = Uploader(store, "directory", service.address, clock)
+
+    def take_turn(uploader):
+        uploader.end_former_lease()
+        uploader.acquire_lease()
+        uploader.run_cycle()
+        clock.seconds += 10
+
+    take_turn(other)  # from now on it knows the keys, and nothing is set aside
+    capture(store, event(1))
+    say = service.status
+    service.status = lambda body: {}
+    take_turn(uploader)
+    service.status = say
+    take_turn(other)
+    take_turn(other)
+    assert rows(store, CONFIRMED) == [("one", 1)]
+
+
 def forged_rejection(answer):
     proof = {"receipt": {}, "replacement_attestation": None}
     for item in answer["items"]:
