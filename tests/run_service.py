@@ -10,8 +10,8 @@ import sys
 import threading
 from pathlib import Path
 
-from local_search.events import agree
-from local_service.delivery import deliver
+from delivery.deliver import deliver
+from delivery.events import agree
 from local_service.service import ContributorService
 
 from quillmere.persistence import ambrecott

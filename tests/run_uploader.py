@@ -10,7 +10,7 @@ import time
 from datetime import UTC, datetime, timedelta
 
 from contributor_store import open_store
-from uploader import Uploader
+from delivery.uploader import Uploader
 
 from quillmere.persistence import ambrecott
 

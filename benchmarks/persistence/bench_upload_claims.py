@@ -7,8 +7,8 @@ from tempfile import TemporaryDirectory
 
 from comparison import compare
 from contributor_store import WALLET, open_store
+from delivery.uploader import encode
 from persistence import plain_claims
-from uploader import encode
 
 from quillmere.persistence import belvassor
 

@@ -9,15 +9,15 @@ import time
 from contextlib import closing
 from pathlib import Path
 
+from delivery.deliver import deliver
+from delivery.events import WALLET_FILE, agree
+from delivery.report import Report
 from local_search.__main__ import DATA_DIR
-from local_search.events import WALLET_FILE, agree
 from local_search.report import LiveLine
 
 from quillmere.persistence import ambrecott
 from quillmere.search_tracking import TRACKER_FILE
 
-from .delivery import deliver
-from .report import Report
 from .service import ContributorService
 
 

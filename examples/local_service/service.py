@@ -9,7 +9,7 @@ import time
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
-from local_search.events import NOBODY
+from delivery.events import NOBODY
 
 from .signing import SigningService, canonical, sha256
 

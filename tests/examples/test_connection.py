@@ -8,8 +8,8 @@ import time
 from contextlib import suppress
 from datetime import UTC, datetime
 
-import connection
 import pytest
+from delivery import connection
 
 HEAD = b"HTTP/1.0 200 OK\r\n\r\n"
 

@@ -16,15 +16,14 @@ from types import SimpleNamespace
 import pytest
 import run_service
 from attempts import create
-from checkpoint_chain import find_faults
 from contributor_store import WALLET, capture, event
+from delivery.checkpoint_chain import find_faults
+from delivery.deliver import deliver
+from delivery.events import CONSENT, CONSENT_FILE, agree
+from delivery.report import Report
 from local_search.backtester import Backtester
-from local_search.events import CONSENT, CONSENT_FILE, agree
 from local_search.market import make_market
 from local_search.recording import RecordingContext
-from local_service import delivery
-from local_service.delivery import deliver
-from local_service.report import Report
 from processes import programs
 from retained_history import add, add_owner, evaluation
 from search_record import rows
@@ -297,7 +296,7 @@ def test_a_delivery_that_waits_lets_the_disk_rest(tmp_path, service, monkeypatch
     service.is_settled = lambda sequence: False
     pauses = []
     stop = SimpleNamespace(is_set=lambda: len(pauses) == 200, wait=pauses.append)
-    monkeypatch.setattr(delivery, "time", SimpleNamespace(monotonic=lambda: sum(pauses)))
+    monkeypatch.setattr("delivery.deliver.time", SimpleNamespace(monotonic=lambda: sum(pauses)))
     assert not bring(tmp_path, service, stop)
     assert sum(pauses) > 3600
     assert sum(pauses[:20]) < 5

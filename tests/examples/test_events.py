@@ -9,8 +9,7 @@ from uuid import uuid4
 import pytest
 import search_record
 from contributor_store import rows, write
-from local_search.backtester import Backtester
-from local_search.events import (
+from delivery.events import (
     CONSENT_FILE,
     NOBODY,
     WALLET_FILE,
@@ -19,6 +18,7 @@ from local_search.events import (
     consent_gate,
     wallet_of,
 )
+from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from local_search.rotations import ROTATIONS
@@ -84,7 +84,7 @@ def test_the_wallet_that_was_entered(tmp_path):
 
 
 def test_each_evaluation_becomes_one_event(tmp_path, monkeypatch):
-    monkeypatch.setattr("local_search.events.BATCH_SIZE", 2)
+    monkeypatch.setattr("delivery.events.BATCH_SIZE", 2)
     backtester = Backtester(make_market(1, days=2, assets=5), thresholds={"turnover_max": 1.0})
     context = RecordingContext(backtester, tmp_path)
     evaluate(context, "volume", "close", "money")

@@ -4,14 +4,14 @@ import itertools
 from datetime import UTC, datetime
 
 import pytest
-from connection import Connection
 from contributor_store import WALLET
+from delivery.connection import Connection
+from delivery.submitter import submit_signals
 from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 from processes import wait_until
 from search_record import rows
-from submitter import submit_signals
 
 SAID = "SELECT status, payment_usdc, useful_flag, rejection_reason FROM submissions"
 

@@ -6,7 +6,7 @@ from datetime import UTC, datetime, timedelta
 
 import pytest
 from contributor_service import ContributorService
-from uploader import Uploader
+from delivery.uploader import Uploader
 
 from quillmere.persistence import ambrecott, belvassor
 

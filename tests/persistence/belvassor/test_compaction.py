@@ -6,11 +6,11 @@ import sqlite3
 import subprocess
 import sys
 
-import checkpoint_chain
 import psycopg
 import pytest
 from contributor_service import accepted_item
 from contributor_store import WALLET, capture, event, open_store, rows, write
+from delivery import checkpoint_chain
 from processes import in_child
 
 from quillmere.persistence import belvassor

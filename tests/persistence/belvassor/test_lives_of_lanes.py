@@ -5,8 +5,8 @@ import random
 
 import pytest
 from contributor_store import capture, event, open_store, rows
+from delivery.uploader import Uploader
 from signing_service import SigningService
-from uploader import Uploader
 
 LIVES, STEPS = 100, 12
 OTHERS = None, {}, 7, 2**64, "", "\0", "queued", "signed_rejected", "key-0", "x" * 5000

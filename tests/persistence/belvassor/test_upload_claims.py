@@ -4,7 +4,7 @@ import sys
 
 import pytest
 from contributor_store import WALLET, capture, event, open_store, rows, write
-from uploader import Uploader
+from delivery.uploader import Uploader
 
 from quillmere.persistence import belvassor
 

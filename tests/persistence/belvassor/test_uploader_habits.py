@@ -6,7 +6,7 @@ import socket
 
 import pytest
 from contributor_store import WALLET, capture, event, rows
-from uploader import Uploader
+from delivery.uploader import Uploader
 
 from quillmere.persistence import ambrecott, belvassor
 

@@ -5,11 +5,11 @@ from collections import defaultdict
 from hashlib import sha256
 from pathlib import Path
 
-import checkpoint_chain
 import pytest
 import run_uploader
 from contributor_service import HeldAnswer
 from contributor_store import capture, event, rows
+from delivery import checkpoint_chain
 from processes import programs, wait_until
 
 

@@ -15,10 +15,10 @@ import uuid
 from contextlib import suppress
 from datetime import timedelta
 
-import connection
-from connection import NO_ANSWER, Connection
-
 from quillmere.persistence import belvassor
+
+from . import connection
+from .connection import NO_ANSWER, Connection
 
 LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones

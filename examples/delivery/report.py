@@ -7,13 +7,14 @@ from contextlib import closing
 from datetime import UTC, datetime
 from pathlib import Path
 
-from checkpoint_chain import find_faults
 from local_search.report import outcome
 from local_search.signals import formula
 
 from quillmere.__main__ import visible
 from quillmere.persistence.store import STORE_FILE, Store
 from quillmere.search_tracking import TRACKER_FILE
+
+from .checkpoint_chain import find_faults
 
 SHOWN = 10
 ANSWERS = """

@@ -12,6 +12,9 @@ from importlib import metadata
 from pathlib import Path
 from types import SimpleNamespace
 
+from local_search.rotations import ROTATIONS
+from local_search.signals import names
+
 from quillmere import private_files
 from quillmere.auth_onboarding.identity import resolve_identity_for_data_dir
 from quillmere.persistence import ambrecott, doskavel
@@ -22,9 +25,6 @@ from quillmere.persistence.contributor_event_consent import (
 from quillmere.persistence.search_tracking_schema import CONTRIBUTOR_STATS_SQLITE_DDLS
 from quillmere.persistence.store import Store
 from quillmere.search_tracking import SearchTracker
-
-from .rotations import ROTATIONS
-from .signals import names
 
 CONSENT_FILE = "consent.json"
 CONSENT = {

@@ -11,21 +11,22 @@ from types import SimpleNamespace
 from typing import Any
 from uuid import uuid4
 
-from connection import Connection
 from local_search.backtester import Backtester
-from local_search.events import capture_evaluations, consent_gate, wallet_of
 from local_search.genetic_search import GATES
 from local_search.leftovers import settle
 from local_search.market import make_market
 from local_search.recording import RecordingContext
-from submitter import submit_signals
-from uploader import Uploader
 
 from quillmere import private_files
 from quillmere.persistence import belvassor
 from quillmere.persistence.contributor_event_consent import ContributorEventConsentGate
 from quillmere.persistence.doskavel import build_default_contributor_backfill_runners
 from quillmere.persistence.store import Store
+
+from .connection import Connection
+from .events import capture_evaluations, consent_gate, wallet_of
+from .submitter import submit_signals
+from .uploader import Uploader
 
 BATCHES = 10  # of evaluations that become events before the next are uploaded
 PAUSE_SECONDS = 0.05
@@ -47,7 +48,7 @@ def deliver(
     It may also be killed: the next one goes on. `service` is an address, best with https. What it
     rejects is believed if its root key is the one that the package was built with. It gets every
     signal that passed, and a record of those evaluations that `consent.json` allows:
-    `local_search.events.agree` allows all.
+    `delivery.events.agree` allows all.
     """
     data_dir = Path(data_dir)
     try:

@@ -11,10 +11,10 @@ from contextlib import suppress
 from functools import partial
 from pathlib import Path
 
-from connection import NO_SENSE, Connection
-
 from quillmere.search_tracking import SearchTracker
 from quillmere.submissions import prestoval
+
+from .connection import NO_SENSE, Connection
 
 LAST_WORDS = {
     *("signal_is_rejected", "signal_os_failed", "signal_useful", "signal_not_useful"),

@@ -1,0 +1,1 @@
+"""Brings to a service what the searches of a data directory have left there."""
