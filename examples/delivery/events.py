@@ -76,7 +76,7 @@ WHERE contributor_source_id IN (SELECT value FROM json_each(?))
 
 
 def agree(data_dir: Path) -> None:
-    """Shows the contributor what may be sent, then writes it down, unless that was ever done."""
+    """Shows what the contributor agrees to, then writes it down, unless that was ever done."""
     file = data_dir / CONSENT_FILE
     if file.exists() or _former_consents(data_dir):
         return
@@ -92,7 +92,7 @@ def consent_gate(data_dir: Path) -> ContributorEventConsentGate:
     for missing in _former_consents(data_dir) - {consent}:
         raise RuntimeError(f"{file} has to say what it said before: {json.dumps(asdict(missing))}")
     if not consent:
-        raise RuntimeError(f"{file} has to say what may be sent: {json.dumps(CONSENT)}")
+        raise RuntimeError(f"{file} has to say what was agreed to: {json.dumps(CONSENT)}")
     return ContributorEventConsentGate(consent)
 
 

@@ -231,7 +231,7 @@ def test_what_earlier_versions_have_numbered_twice_holds_up_nothing(tmp_path, se
 
 def test_nothing_is_sent_before_the_contributor_agrees(tmp_path, service):
     evaluate(tmp_path, "volume")
-    with pytest.raises(RuntimeError, match=f"{CONSENT_FILE} has to say what may be sent"):
+    with pytest.raises(RuntimeError, match=f"{CONSENT_FILE} has to say what was agreed to"):
         deliver(tmp_path, service.address, threading.Event(), lambda text: None)
     assert not service.held
     assert bring(tmp_path, service)
