@@ -294,10 +294,8 @@ def test_what_cannot_cross_between_the_processes(evaluate, first_time):
 
     results = evaluate(range(3), simulate, n_jobs=1)
     assert [(r.payload, r.attempt) for r in results] == [(0, 0), (1, 1), (2, 0)]
-    with pytest.raises(
-        ProcessEvaluationError, match="Refusal: <child exception detail suppressed>"
-    ):
-        evaluate([1], lambda candidate: Unpicklable(), n_jobs=1)
+    with pytest.raises(ProcessEvaluationError, match="Refusal: .*the result cannot be unpickled"):
+        evaluate([1], lambda candidate: Unreadable(), n_jobs=1)
 
 
 def test_a_hardened_system_may_refuse_files_in_memory(evaluate, monkeypatch):

@@ -37,7 +37,7 @@ def test_each_job_is_announced_and_answered(start_worker):
     assert [answer[:5] + answer[6:] for answer in answers] == [
         ("ok", 0, 0, 100, pid, ("value", {}, None)),
         ("error", 1, 1, 101, pid, f"ValueError: {hidden}"),
-        ("error", 2, 2, 102, pid, f"TypeError: {hidden}"),
+        ("error", 2, 2, 102, pid, f"TypeError: {hidden}; the result cannot be pickled"),
         ("ok", 3, 3, 103, pid, ("again", {}, None)),
     ]
     assert all(answer[5] > 0.0 for answer in answers)

@@ -24,9 +24,10 @@ Object read(const Batch& batch, const Worker& worker, Ref message) {
     if (!worker.run) return {};
     const auto& [position, attempt, deadline] = *worker.run;
     const double left = std::max(0.0, deadline - monotonic());
-    return make_tuple({"error", position, attempt, batch.candidates[position].index(),
-                       worker.process.attr("pid"_n), batch.result_timeout_seconds - left,
-                       redact_child_exception_detail(error.value())});
+    return make_tuple(
+        {"error", position, attempt, batch.candidates[position].index(),
+         worker.process.attr("pid"_n), batch.result_timeout_seconds - left,
+         text(redact_child_exception_detail(error.value()), "; the result cannot be unpickled")});
   }
 }
 

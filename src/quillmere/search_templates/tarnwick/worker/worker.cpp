@@ -54,17 +54,19 @@ Object evaluate(const Job& job, Ref simulate, const Answers& answers) {
   const auto end_copy = [worker] {
     if (getpid() != worker) _exit(1);
   };
+  const char* complaint = "";
   try {
     const Object payload = simulate(job.candidate);
     end_copy();
+    complaint = "; the result cannot be pickled";
     return answers.prepare(job.message("ok", job.elapsed(), payload));
   } catch (const Error&) {
     const Caught error;
     if (error.is(PyExc_SystemExit) || error.is(PyExc_KeyboardInterrupt)) error.rethrow();
     end_copy();
     const double elapsed = job.elapsed();
-    return answers.prepare(
-        job.message("error", elapsed, redact_child_exception_detail(error.value())));
+    return answers.prepare(job.message(
+        "error", elapsed, text(redact_child_exception_detail(error.value()), complaint)));
   }
 }
 
