@@ -35,7 +35,12 @@ Record process_evaluation_config{
     "parent_poll_callback: Callable[[], None] | None = None, "
     "stop_requested: Callable[[], bool] | None = None, "
     "drain_terminal_timeouts: bool = False)\n"
-    "The settings of one batch evaluation.",
+    "The settings of one batch evaluation.\n\n"
+    "A candidate that raises an error, ends its worker or takes longer than ``timeout_seconds``\n"
+    "(``math.inf``: no limit) is tried ``max_retries`` more times. What a worker shares with this\n"
+    "process counts towards ``worker_memory_limit_bytes``. An error of a callback ends the batch,\n"
+    "except that of ``progress_callback``. Once ``stop_requested`` returns true, the batch ends\n"
+    "with the results that it has.",
     {.frozen = true}};
 
 Record process_evaluation_result{

@@ -202,7 +202,15 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
     "evaluate_candidate_batch(candidates: Iterable[CandidateEvaluation], "
     "simulate: Callable[[CandidateEvaluation], Any], *, "
     "config: ProcessEvaluationConfig | None = None) -> list[ProcessEvaluationResult]\n"
-    "Evaluate a batch of candidates in worker processes and return their results in order.",
+    "Evaluate a batch of candidates in worker processes and return their results in order.\n\n"
+    "A candidate that fails on its last attempt ends the batch with a ``ProcessEvaluationError``.\n"
+    "For the others to go on, let ``simulate`` catch its errors and return them as text. After\n"
+    "any error, only ``completed_result_callback`` has seen results, and what ``simulate`` has\n"
+    "printed may be lost.\n\n"
+    "Workers are forks of this process: ``simulate`` can use large data from here, while what\n"
+    "candidates hold is copied. NumPy draws the same random numbers in each, unless it is seeded\n"
+    "there. joblib, Polars and OpenMP (in scikit-learn, say) may hang in workers once they were\n"
+    "used here; OpenMP does not if the program was started with ``OMP_NUM_THREADS=1``.",
     [](Ref candidates, Ref simulate, Ref config) {
   try {
     return evaluate(candidates, simulate, config);
