@@ -92,7 +92,7 @@ class Backtester:
     def run_backtest(self, graph: dict) -> Stats:
         positions = self._positions(graph)[:-LAG]
         returns = self.market.returns[LAG:]
-        profit = (positions * returns).sum(axis=1)
+        profit = self.profit(positions, returns)
         seen = int(len(profit) * SEEN_SHARE)
         positions = positions[:seen]
         sizes = np.abs(positions)
@@ -112,6 +112,10 @@ class Backtester:
             columns=inventory["columns"],
         )
         return replace(stats, passed=not broken_gates(stats, self.thresholds))
+
+    def profit(self, positions: np.ndarray, returns: np.ndarray) -> np.ndarray:
+        """What each minute earns: the place for other rules of trading, such as costs."""
+        return (positions * returns).sum(axis=1)
 
     def validate_graph(self, node: dict) -> None:
         """Raises ValueError for a graph that cannot be run, or that nobody would draw."""

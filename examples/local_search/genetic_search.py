@@ -33,9 +33,9 @@ have found is delivered by
 
     PYTHONPATH=examples .venv/bin/python -m local_service --data-dir my_search
 
-For other rules of trading, such as costs, derive from `Backtester`, replace `run_backtest`, and give
-the market another name: what passed under the old one is known. For other functions, see
-`rotations.py`.
+For other rules of trading, such as costs, derive from `Backtester`, replace its `profit`, and give the
+market another name: what passed under the old one is known. Only the thresholds refuse a signal. For
+other functions, see `rotations.py`.
 """
 
 import os

@@ -128,6 +128,14 @@ def test_what_the_gates_measure_of_a_signal():
     assert neutral.delta_exposure == pytest.approx(0.0)
     assert neutral.correlation == 0.0  # with a market that does not move
 
+    class Costly(Backtester):
+        def profit(self, positions, returns):
+            traded = np.abs(np.diff(positions, axis=0, prepend=0.0)).sum(axis=1)
+            return super().profit(positions, returns) - 0.001 * traded
+
+    costly = Costly(market, neutral=False).run_backtest(graph)
+    assert costly.returns == pytest.approx(-0.001 * (1.0 + 11 * 0.5))  # to buy, then to change
+
 
 def test_positions_know_neither_the_order_of_the_assets_nor_later_minutes():
     rng = np.random.default_rng(SEED)
