@@ -46,6 +46,12 @@ def as_bars(name: str, values: np.ndarray, shape: tuple[int, int]) -> np.ndarray
     return bars
 
 
+def have_other_names(*tables) -> bool:
+    """Those of the rows or columns in two tables of pandas. What is one for all is broadcast."""
+    axes = zip(*(reversed(getattr(table, "axes", [])) for table in tables), strict=False)
+    return any(len(left) == len(right) > 1 and not (left == right).all() for left, right in axes)
+
+
 @dataclass(frozen=True)
 class Market:
     """Minute bars: every array has a row for each minute and a column for each asset.
@@ -66,6 +72,9 @@ class Market:
         shape = np.shape(self.returns)
         if len(shape) != 2:
             raise ValueError(f"returns has the shape {shape}, not one of minutes and assets")
+        for name, table in self.features.items():
+            if have_other_names(table, self.returns):
+                raise ValueError(f"{name} has other rows or columns than returns, or another order")
         features = {name: as_bars(name, values, shape) for name, values in self.features.items()}
         object.__setattr__(self, "returns", as_bars("returns", self.returns, shape))
         object.__setattr__(self, "features", features)

@@ -230,9 +230,13 @@ def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes,
     assert ends == [(1, 0)]
 
 
-def test_gaps_in_a_market_are_refused():
-    volume = np.ones((4, 2))
-    volume[2, 1] = np.nan
+def test_tables_that_make_no_market_are_refused():
+    volume = DataFrame(np.ones((4, 2)), columns=["a", "b"])
+    with pytest.raises(ValueError, match="volume has other rows or columns"):
+        Market(volume, {"volume": volume[["b", "a"]]})
+    with pytest.raises(ValueError, match="size has other rows or columns"):
+        Market(volume, {"size": volume.loc[0, ["b", "a"]]})
+    volume.loc[2, "b"] = np.nan
     with pytest.raises(ValueError, match="volume has gaps .*first in row 2, column 1"):
         Market(np.ones((4, 2)), {"volume": volume})
 
