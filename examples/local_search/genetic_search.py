@@ -1,26 +1,27 @@
 """The genetic search: it breeds signals from those that pass the gates, repairs those that nearly
 do, and keeps a record of every attempt.
 
-To search data of your own, take a table of pandas (install that into .venv) with the price of each
-minute's last trade: a row for each minute, a column for each asset. What else a signal may read comes
-in tables with the same rows and columns, in the same order:
+To search data of your own, take two tables of pandas (install that into .venv): the price of each
+minute's last trade, or better the middle of bid and ask, and the volume. Both have a row for each
+minute and a column for each asset:
 
     import sys
     from local_search import genetic_search
     from local_search.backtester import Backtester
-    from local_search.market import Market
+    from local_search.market import market_of
 
-    known, traded = close.ffill().bfill(), close.bfill().ffill()  # some have no trade in a minute
-    features = {"return": known.pct_change().fillna(0), "volume": volume.fillna(0)}
-    market = Market(traded.pct_change().fillna(0), features, name="my market")
-    luck = (360 * 390 / len(close)) ** 0.5  # how far ratios stray without any skill
+    market = market_of(close, volume, name="my market")
+    luck = (360 * 390 / len(market.returns)) ** 0.5  # how far ratios stray without any skill
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-So a signal reads the last price, but trades at the next one: at the last, nobody would. Leave out
-assets that move less than a tick in most minutes. The Sharpe ratio is that of a year before trading
-costs, the turnover that of a minute. Ask for more than four times what luck brings, or noise passes.
-When you correct the data, begin a new folder.
+`market_of` also takes whatever else a signal may read. A price that all but halves or doubles within a
+minute counts as unmoved: that is a split, or wrong. Correct other wrong prices that last for minutes,
+or signals earn their end. Leave out assets that move less than a tick in most minutes.
+
+The Sharpe ratio is that of a year of 252 days with 390 minutes, before trading costs; the turnover is
+that of a minute. Ask for more than four times what luck brings, or noise passes. When you correct the
+data, begin a new folder.
 
 Its workers are copies of your program, and each evaluates many signals: what a backtest leaves
 there, such as a cache or a random state, the next one finds. Limit the size of a cache: a worker

@@ -11,6 +11,8 @@ import numpy as np
 MINUTES_PER_DAY = 390
 LOOKBACK = 30
 LEAN = 0.12
+# Of a price within a minute. Beyond it are splits and wrong prices: hardly what anyone earns or loses.
+LARGEST_RATIO = 1.8
 
 # What a signal can read, and the families of functions that take nothing but this. Of a market of
 # your own, it names the prices that have other names: FEATURES["vwap"] = ("price",)
@@ -78,6 +80,39 @@ class Market:
         features = {name: as_bars(name, values, shape) for name, values in self.features.items()}
         object.__setattr__(self, "returns", as_bars("returns", self.returns, shape))
         object.__setattr__(self, "features", features)
+
+
+def market_of(close, volume, *, name: str = "my market", **others) -> Market:
+    """A market of your own. All are tables of pandas with a row for each minute and a column for each
+    asset: the price of the last trade, how much was traded, and whatever else a signal may read.
+
+    A signal reads the last price, but trades at the next one: at the last, nobody would. Where the volume
+    of an asset is unknown, each of its prices is taken for a trade, so leave gaps where there was none.
+    """
+    tables = {"close": close, "volume": volume} | others
+    features = {key: each_minute_once(key, table) for key, table in tables.items()}
+    close, volume = features.pop("close"), features["volume"].fillna(0.0)
+    # Vendors repeat the last price when nothing is traded.
+    close = close.where((volume > 0.0) | ~volume.any())
+
+    def moves(prices):
+        ratios = prices / prices.shift()
+        is_usual = (ratios > 1.0 / LARGEST_RATIO) & (ratios < LARGEST_RATIO)
+        return ratios.where(is_usual, 1.0) - 1.0
+
+    features |= {"return": moves(close.ffill().bfill()), "volume": volume}
+    return Market(moves(close.bfill().ffill()), features, name=name)
+
+
+def each_minute_once(name: str, table):
+    """In the order of time. What a vendor delivers last of a minute counts."""
+    rows = table.index
+    if rows.is_unique and rows.is_monotonic_increasing:
+        return table
+    # Days or files that are each counted from 0 would become one, and "9:59" would come after "10:00".
+    if rows.inferred_type != "datetime64":
+        raise ValueError(f"{name} needs the date and time of each row as its index")
+    return table.groupby(level=0).last()
 
 
 def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LEAN) -> Market:

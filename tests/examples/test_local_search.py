@@ -18,11 +18,11 @@ from local_search.__main__ import main
 from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
-from local_search.market import LEAN, Market, make_market
+from local_search.market import LEAN, Market, make_market, market_of
 from local_search.report import print_found
 from local_search.rotations import ROTATIONS, rotation
 from local_search.signals import best, formula
-from pandas import DataFrame
+from pandas import DataFrame, concat, date_range
 from processes import live_members, wait_until
 from search_record import rows
 
@@ -213,14 +213,21 @@ def test_a_setting_that_no_search_would_draw_is_refused():
             return x
 
 
+def delivered(table):
+    """With its times, in two files that overlap: the later one comes first."""
+    table = table.set_axis(date_range("2026-01-01", periods=len(table), freq="min"))
+    return concat([table[len(table) // 3 :], table[: len(table) // 2]])
+
+
 @pytest.mark.parametrize(("minutes", "spread"), [(120, 0.0), (3900, 0.001)])
 def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes, spread):
     """Fair prices move at random; what is known of them are trades, each at the bid or the ask."""
     rng = np.random.default_rng(SEED)
     fair = np.cumprod(1.0 + rng.normal(0.0, 0.0005, (minutes, 40)), axis=0)
     prices = fair * rng.choice([1.0 - spread, 1.0 + spread], fair.shape)
-    prices[rng.random(prices.shape) < 0.5] = np.nan  # no trade
-    market = {"close": DataFrame(prices), "volume": DataFrame(rng.random((minutes, 40)))}
+    volume = rng.random(fair.shape) * (rng.random(fair.shape) < 0.5)
+    close = DataFrame(prices).where(volume > 0.0).ffill()  # vendors repeat the last price
+    market = {"close": delivered(close), "volume": delivered(DataFrame(volume))}
     lines = re.search(r"(^    .*\n|^\n(?=    ))+", genetic_search.__doc__, re.MULTILINE)[0]
     monkeypatch.chdir(tmp_path)
     with pytest.raises(SystemExit) as end:
@@ -230,8 +237,32 @@ def test_the_lines_to_copy_find_nothing_in_noise(tmp_path, monkeypatch, minutes,
     assert ends == [(1, 0)]
 
 
+def test_a_market_of_tables_as_vendors_deliver_them():
+    rng = np.random.default_rng(SEED)
+    volume = DataFrame(rng.random((50, 4)) * [1.0, 1.0, 1.0, 0.0])  # unknown for the last
+    volume.loc[10:15, 0] = 0.0
+    prices = DataFrame(np.cumprod(1.0 + rng.normal(0.0, 0.001, volume.shape), axis=0))
+    prices.loc[10:15, 0] = np.nan
+    prices.loc[30:, 2] *= 0.7
+    market = market_of(prices, volume)
+    assert market.returns[10, 0] and not market.returns[11:17, 0].any()  # at the next price
+    assert market.returns[30, 2] == pytest.approx(-0.3, abs=0.01)  # a loss that somebody had
+    assert market.returns[1:, 3] == pytest.approx(prices[3].pct_change()[1:])
+
+    repeated = prices.ffill()
+    same = market_of(delivered(repeated), delivered(volume))
+    assert (same.returns == market.returns).all()
+    assert (same.features["return"] == market.features["return"]).all()
+
+    repeated.loc[25:, 1] /= 2.0  # a split
+    repeated.loc[40, 1] = 0.0
+    assert np.abs(market_of(repeated, volume).returns[:, 1]).max() < 0.01
+
+
 def test_tables_that_make_no_market_are_refused():
     volume = DataFrame(np.ones((4, 2)), columns=["a", "b"])
+    with pytest.raises(ValueError, match="close needs the date and time of each row"):
+        market_of(concat([volume] * 2), volume)  # two files, each with rows from 0
     with pytest.raises(ValueError, match="volume has other rows or columns"):
         Market(volume, {"volume": volume[["b", "a"]]})
     with pytest.raises(ValueError, match="size has other rows or columns"):
