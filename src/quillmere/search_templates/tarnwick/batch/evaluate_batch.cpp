@@ -210,7 +210,8 @@ Function<Object(Ref, Ref, Ref)> evaluate_candidate_batch{
     "Workers are forks of this process: ``simulate`` can use large data from here, while what\n"
     "candidates hold is copied. NumPy draws the same random numbers in each, unless it is seeded\n"
     "there. joblib, Polars and OpenMP (in scikit-learn, say) may hang in workers once they were\n"
-    "used here; OpenMP does not if the program was started with ``OMP_NUM_THREADS=1``.",
+    "used here; OpenMP does not if the program was started with ``OMP_NUM_THREADS=1``. Without\n"
+    "that, each worker has a thread for every processor, which can take a hundred times as long.",
     [](Ref candidates, Ref simulate, Ref config) {
   try {
     return evaluate(candidates, simulate, config);
