@@ -3,7 +3,7 @@ do, and keeps a record of every attempt.
 
 To search data of your own, take two tables of pandas (install that into .venv): the price of each
 minute's last trade, or better the middle of bid and ask, and the volume. Both have a row for each
-minute and a column for each asset:
+minute, with its date and time as the index, and a column for each asset:
 
     import sys
     from local_search import genetic_search

@@ -263,6 +263,9 @@ def test_tables_that_make_no_market_are_refused():
     volume = DataFrame(np.ones((4, 2)), columns=["a", "b"])
     with pytest.raises(ValueError, match="close needs the date and time of each row"):
         market_of(concat([volume] * 2), volume)  # two files, each with rows from 0
+    text = volume.set_axis(["10:00", "10:01", "9:58", "9:59"])  # as pandas sorts it
+    with pytest.raises(ValueError, match="pandas.to_datetime reads text"):
+        market_of(text, text)
     with pytest.raises(ValueError, match="volume has other rows or columns"):
         Market(volume, {"volume": volume[["b", "a"]]})
     with pytest.raises(ValueError, match="size has other rows or columns"):
