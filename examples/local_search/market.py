@@ -94,6 +94,8 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
     close, volume = features.pop("close"), features["volume"].fillna(0.0)
     # Vendors repeat the last price when nothing is traded.
     close = close.where((volume > 0.0) | ~volume.any())
+    if (close < 0.0).any(axis=None):
+        raise ValueError("close has negative prices: drop wrong ones, adjust others by factors")
 
     def moves(prices):
         ratios = prices / prices.shift()

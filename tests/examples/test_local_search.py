@@ -266,6 +266,8 @@ def test_tables_that_make_no_market_are_refused():
     text = volume.set_axis(["10:00", "10:01", "9:58", "9:59"])  # as pandas sorts it
     with pytest.raises(ValueError, match="pandas.to_datetime reads text"):
         market_of(text, text)
+    with pytest.raises(ValueError, match="close has negative prices"):
+        market_of(-volume, volume)
     with pytest.raises(ValueError, match="volume has other rows or columns"):
         Market(volume, {"volume": volume[["b", "a"]]})
     with pytest.raises(ValueError, match="size has other rows or columns"):
