@@ -347,6 +347,7 @@ class RecordingContext(SearchContext):
                 "classification_source": "evaluation",
             }
         generated = {name: getattr(stats, name) for name in calderun._CORE_BACKTEST_STATS_FIELDS}
+        generated |= _engine._stats_gate_metrics(stats)  # by which later gates judge it
         end |= {
             "generated_stats": generated,
             "candidate_stats": generated | {"lunestrom": {}, "custom_stats": {}},

@@ -11,7 +11,7 @@ from local_search.backtester import Backtester
 from local_search.market import make_market
 from local_search.recording import RecordingContext
 
-from quillmere.search_templates import genetic
+from quillmere.search_templates import _threshold_gates, genetic
 
 MARKET = make_market(1, days=2, assets=5)
 THRESHOLDS = {"turnover_max": 2.0, "is_pnl_mi_threshold": 0.5}
@@ -96,6 +96,15 @@ def test_only_what_was_refused_for_its_figures_is_evaluated_again(tmp_path):
     assert context.refused_graphs() == [turned]
     less = Backtester(MARKET, thresholds=pool | {"is_pnl_mi_threshold": 0.5})
     assert pooled in RecordingContext(less, tmp_path).refused_graphs()
+
+
+@pytest.mark.parametrize("gate", _threshold_gates._GATES)
+def test_what_any_gate_has_refused_is_judged_anew_by_a_lower_one(tmp_path, gate):
+    turned = graph("negate", graph("return"))
+    strict, mild = (-1e9, 1e9) if gate.endswith("_max") else (1e9, -1e9)
+    evaluate(tmp_path, {gate: strict}, turned)
+    context = RecordingContext(Backtester(MARKET, thresholds={gate: mild}), tmp_path)
+    assert context.refused_graphs() == [turned]
 
 
 def test_what_was_refused_on_little_data_may_be_drawn_again(tmp_path):
