@@ -109,15 +109,13 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
 def each_minute_once(name: str, table):
     """In the order of time. What a vendor delivers last of a minute counts."""
     rows = table.index
-    is_in_order = rows.is_unique and rows.is_monotonic_increasing
-    if rows.inferred_type == "datetime64":
-        return table if is_in_order else table.groupby(level=0).last()
-    # Files that are each counted from 0 would become one, and text has "10:00" before "9:59".
-    if rows.inferred_type != "integer" or not is_in_order:
+    # Rows that are merely counted may begin with the newest, and text has "10:00" before "9:59".
+    if rows.inferred_type != "datetime64":
         raise ValueError(
             f"{name} needs the date and time of each row as its index: pandas.to_datetime reads text"
         )
-    return table
+    is_in_order = rows.is_unique and rows.is_monotonic_increasing
+    return table if is_in_order else table.groupby(level=0).last()
 
 
 def make_market(seed: int, *, days: int = 10, assets: int = 40, lean: float = LEAN) -> Market:

@@ -213,9 +213,13 @@ def test_a_setting_that_no_search_would_draw_is_refused():
             return x
 
 
+def timed(table):
+    return table.set_axis(date_range("2026-01-01", periods=len(table), freq="min"))
+
+
 def delivered(table):
-    """With its times, in two files that overlap: the later one comes first."""
-    table = table.set_axis(date_range("2026-01-01", periods=len(table), freq="min"))
+    """In two files that overlap: the later one comes first."""
+    table = timed(table)
     return concat([table[len(table) // 3 :], table[: len(table) // 2]])
 
 
@@ -244,7 +248,7 @@ def test_a_market_of_tables_as_vendors_deliver_them():
     prices = DataFrame(np.cumprod(1.0 + rng.normal(0.0, 0.001, volume.shape), axis=0))
     prices.loc[10:15, 0] = np.nan
     prices.loc[30:, 2] *= 0.7
-    market = market_of(prices, volume)
+    market = market_of(timed(prices), timed(volume))
     assert market.returns[10, 0] and not market.returns[11:17, 0].any()  # at the next price
     assert market.returns[30, 2] == pytest.approx(-0.3, abs=0.01)  # a loss that somebody had
     assert market.returns[1:, 3] == pytest.approx(prices[3].pct_change()[1:])
@@ -256,18 +260,18 @@ def test_a_market_of_tables_as_vendors_deliver_them():
 
     repeated.loc[25:, 1] /= 2.0  # a split
     repeated.loc[40, 1] = 0.0
-    assert np.abs(market_of(repeated, volume).returns[:, 1]).max() < 0.01
+    assert np.abs(market_of(timed(repeated), timed(volume)).returns[:, 1]).max() < 0.01
 
 
 def test_tables_that_make_no_market_are_refused():
     volume = DataFrame(np.ones((4, 2)), columns=["a", "b"])
     with pytest.raises(ValueError, match="close needs the date and time of each row"):
-        market_of(concat([volume] * 2), volume)  # two files, each with rows from 0
+        market_of(volume, volume)  # the newest may stand first
     text = volume.set_axis(["10:00", "10:01", "9:58", "9:59"])  # as pandas sorts it
     with pytest.raises(ValueError, match="pandas.to_datetime reads text"):
         market_of(text, text)
     with pytest.raises(ValueError, match="close has negative prices"):
-        market_of(-volume, volume)
+        market_of(timed(-volume), timed(volume))
     with pytest.raises(ValueError, match="volume has other rows or columns"):
         Market(volume, {"volume": volume[["b", "a"]]})
     with pytest.raises(ValueError, match="size has other rows or columns"):
