@@ -90,10 +90,14 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
     of an asset is unknown, each of its prices is taken for a trade, so leave gaps where there was none.
     """
     tables = {"close": close, "volume": volume} | others
-    features = {key: each_minute_once(key, table) for key, table in tables.items()}
-    close, volume = features.pop("close"), features["volume"].fillna(0.0)
+    tables = {key: each_minute_once(key, table) for key, table in tables.items()}
+    close = tables.pop("close")
+    tables["volume"] = tables["volume"].fillna(0.0)
+    # Checked, and without names: those of a single asset may say what each table holds.
+    features = Market(close.fillna(0.0), tables).features
+    volume = features["volume"]
     # Vendors repeat the last price when nothing is traded.
-    close = close.where((volume > 0.0) | ~volume.any())
+    close = close.where((volume > 0.0) | ~volume.any(axis=0))
     if (close < 0.0).any(axis=None):
         raise ValueError("close has negative prices: drop wrong ones, adjust others by factors")
 
@@ -102,7 +106,7 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
         is_usual = (ratios > 1.0 / LARGEST_RATIO) & (ratios < LARGEST_RATIO)
         return ratios.where(is_usual, 1.0) - 1.0
 
-    features |= {"return": moves(close.ffill().bfill()), "volume": volume}
+    features["return"] = moves(close.ffill().bfill())
     return Market(moves(close.bfill().ffill()), features, name=name)
 
 

@@ -258,6 +258,9 @@ def test_a_market_of_tables_as_vendors_deliver_them():
     assert (same.returns == market.returns).all()
     assert (same.features["return"] == market.features["return"]).all()
 
+    alone = prices[[2]].set_axis(["Close"], axis=1), volume[[2]].set_axis(["Volume"], axis=1)
+    assert (market_of(*map(timed, alone)).returns == market.returns[:, 2:3]).all()
+
     repeated.loc[25:, 1] /= 2.0  # a split
     repeated.loc[40, 1] = 0.0
     assert np.abs(market_of(timed(repeated), timed(volume)).returns[:, 1]).max() < 0.01
