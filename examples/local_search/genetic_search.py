@@ -15,7 +15,10 @@ minute, with its date and time as the index, and a column for each asset:
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-`market_of` also takes whatever else a signal may read. A price that all but halves or doubles within a
+`market_of` also takes whatever else a signal may read, as in `high=high`. Prices other than `open`,
+`high` and `low` belong in `FEATURES` in `market.py`, or splits that come later show in them.
+
+A price that all but halves or doubles within a
 minute counts as unmoved: that is a split, or wrong. Correct other wrong prices that last for minutes,
 or signals earn their end. Leave out assets that move less than a tick in most minutes.
 

@@ -20,6 +20,7 @@ FEATURES = {
     "return": (),
     "volume": (),
     "money": (),
+    "open": ("price",),
     "close": ("price",),
     "high": ("price",),
     "low": ("price",),
@@ -85,6 +86,7 @@ class Market:
 def market_of(close, volume, *, name: str = "my market", **others) -> Market:
     """A market of your own. All are tables of pandas with a row for each minute and a column for each
     asset: the price of the last trade, how much was traded, and whatever else a signal may read.
+    It reads volumes and prices as shares of the asset's mean until then.
 
     A signal reads the last price, but trades at the next one: at the last, nobody would. Where the volume
     of an asset is unknown, each of its prices is taken for a trade, so leave gaps where there was none.
@@ -106,8 +108,19 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
         is_usual = (ratios > 1.0 / LARGEST_RATIO) & (ratios < LARGEST_RATIO)
         return ratios.where(is_usual, 1.0) - 1.0
 
+    for key, values in features.items():
+        if key == "volume" or "price" in FEATURES.get(key, ()):
+            features[key] = against_usual(values)
     features["return"] = moves(close.ffill().bfill())
     return Market(moves(close.bfill().ffill()), features, name=name)
+
+
+def against_usual(values: np.ndarray) -> np.ndarray:
+    """Vendors adjust old prices and volumes for each later split, so that by themselves they tell who will
+    rise. As shares of the asset's mean until then, they do not.
+    """
+    total, rows = values.cumsum(axis=0), (values > 0.0).cumsum(axis=0)
+    return np.divide(values * rows, total, out=np.zeros_like(total), where=total > 0.0)
 
 
 def each_minute_once(name: str, table):

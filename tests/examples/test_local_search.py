@@ -266,6 +266,17 @@ def test_a_market_of_tables_as_vendors_deliver_them():
     assert np.abs(market_of(timed(repeated), timed(volume)).returns[:, 1]).max() < 0.01
 
 
+def test_splits_that_come_later_show_in_no_feature():
+    """Vendors adjust what is old for them, but not in every table."""
+    rng = np.random.default_rng(SEED)
+    close, volume = (timed(DataFrame(rng.uniform(1.0, 1.5, (50, 3)))) for _ in range(2))
+    then = market_of(close[:30], volume[:30], high=close[:30], low=close[:30]).features
+    later = [1.0, 2.0, 0.25]
+    now = market_of(close / later, volume * later, high=close / later, low=close).features
+    for name, values in then.items():
+        assert (now[name][:30] == values).all(), name
+
+
 def test_tables_that_make_no_market_are_refused():
     volume = DataFrame(np.ones((4, 2)), columns=["a", "b"])
     with pytest.raises(ValueError, match="close needs the date and time of each row"):
