@@ -8,7 +8,7 @@ import numpy as np
 from quillmere.search_templates import _engine, _threshold_gates
 from quillmere.simulation import calderun
 
-from .market import MINUTES_PER_DAY, Market, as_bars, is_taken_by
+from .market import Market, as_bars, is_taken_by
 from .rotations import ROTATIONS, Rotation, relative
 
 # From the minute whose end a signal knows to the first that it earns. Between them lies one to trade
@@ -18,7 +18,6 @@ SEEN_SHARE = 0.7
 ROUNDING = 1e-12  # the share of a figure that a difference has to exceed, or it may be nothing else
 COLUMNS = ["profit"]
 _THRESHOLDS = {*_threshold_gates._GATES, "is_pnl_mi_threshold"}  # the last is one of the pool
-_MINUTES_PER_YEAR = 252 * MINUTES_PER_DAY
 
 
 @dataclass(frozen=True)
@@ -99,8 +98,8 @@ class Backtester:
         wealth = profit[:seen].cumsum()
         inventory = calderun.build_matrix_column_inventory(profit[:seen, np.newaxis], COLUMNS)
         stats = Stats(
-            sharpe=_sharpe(profit[:seen]),
-            unseen_sharpe=_sharpe(profit[seen:]),
+            sharpe=_sharpe(profit[:seen], self.market.rows_per_year),
+            unseen_sharpe=_sharpe(profit[seen:], self.market.rows_per_year),
             correlation=_correlation(profit[:seen], returns[:seen].mean(axis=1)),
             turnover=float(np.abs(np.diff(positions, axis=0)).sum(axis=1).mean()),
             max_weight=float(sizes.max(axis=1).mean()),
@@ -167,11 +166,11 @@ def broken_gates(stats: Stats, thresholds: dict | None) -> tuple:
     return _engine.evaluate_threshold_gates(metrics=metrics, threshold_set=thresholds).failures
 
 
-def _sharpe(profit: np.ndarray) -> float:
+def _sharpe(profit: np.ndarray, rows_per_year: float) -> float:
     mean, deviation = profit.mean(), profit.std()
     if deviation <= ROUNDING * abs(mean):
         return 0.0
-    return float(mean / deviation * np.sqrt(_MINUTES_PER_YEAR))
+    return float(mean / deviation * np.sqrt(rows_per_year))
 
 
 def _correlation(left: np.ndarray, right: np.ndarray) -> float:

@@ -3,28 +3,29 @@ do, and keeps a record of every attempt.
 
 To search data of your own, take two tables of pandas (install that into .venv): the price of each
 minute's last trade, or better the middle of bid and ask, and the volume. Both have a row for each
-minute, with its date and time as the index, and a column for each asset:
+minute, with its date and time as the index, and a column for each asset. Hours or days do as well:
 
     import sys
     from local_search import genetic_search
-    from local_search.backtester import Backtester
+    from local_search.backtester import SEEN_SHARE, Backtester
     from local_search.market import market_of
 
     market = market_of(close, volume, name="my market")
-    luck = (360 * 390 / len(market.returns)) ** 0.5  # how far ratios stray without any skill
+    # How far ratios stray without any skill:
+    luck = (market.rows_per_year / len(market.returns) / SEEN_SHARE) ** 0.5
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
 `market_of` also takes whatever else a signal may read, as in `high=high`. Prices other than `open`,
 `high` and `low` belong in `FEATURES` in `market.py`, or splits that come later show in them.
 
-A price that all but halves or doubles within a
-minute counts as unmoved: that is a split, or wrong. Correct other wrong prices that last for minutes,
-or signals earn their end. Leave out assets that move less than a tick in most minutes.
+A price that all but halves or doubles from one row to the next counts as unmoved: that is a split, or
+wrong. Where assets often lose as much in a day, adjust for splits and raise `LARGEST_RATIO` there, or
+signals are spared those losses. Correct other wrong prices that last for minutes, or signals earn their
+end. Leave out assets that move less than a tick in most minutes.
 
-The Sharpe ratio is that of a year of 252 days with 390 minutes, before trading costs; the turnover is
-that of a minute. Ask for more than four times what luck brings, or noise passes. When you correct the
-data, begin a new folder.
+The Sharpe ratio is that of a year, before trading costs; the turnover is that of a row. Ask for more
+than four times what luck brings, or noise passes. When you correct the data, begin a new folder.
 
 Its workers are copies of your program, and each evaluates many signals: what a backtest leaves
 there, such as a cache or a random state, the next one finds. Limit the size of a cache: a worker

@@ -57,7 +57,8 @@ def have_other_names(*tables) -> bool:
 
 @dataclass(frozen=True)
 class Market:
-    """Minute bars: every array has a row for each minute and a column for each asset.
+    """Minute bars: every array has a row for each minute and a column for each asset. Of other bars,
+    `rows_per_year` says how many a year has.
 
     A feature has to be known when the minute of its row ends. What a signal makes of it is traded in the
     next minute, and earns the returns of those after that.
@@ -70,6 +71,7 @@ class Market:
     features: dict[str, np.ndarray]  # what a signal can read
     number: int = 1
     name: str = "my market"
+    rows_per_year: float = 252 * MINUTES_PER_DAY
 
     def __post_init__(self):
         shape = np.shape(self.returns)
@@ -84,12 +86,13 @@ class Market:
 
 
 def market_of(close, volume, *, name: str = "my market", **others) -> Market:
-    """A market of your own. All are tables of pandas with a row for each minute and a column for each
-    asset: the price of the last trade, how much was traded, and whatever else a signal may read.
+    """A market of your own. All are tables of pandas with a row for each minute, hour or day and a column
+    for each asset: the price of the last trade, how much was traded, and whatever else a signal may read.
     It reads volumes and prices as shares of the asset's mean until then.
 
     A signal reads the last price, but trades at the next one: at the last, nobody would. Where the volume
-    of an asset is unknown, each of its prices is taken for a trade, so leave gaps where there was none.
+    of an asset is unknown, each of its prices is taken for a trade, so leave gaps where there was none. If
+    you have no volume at all, give `close * 0`.
     """
     tables = {"close": close, "volume": volume} | others
     tables = {key: each_minute_once(key, table) for key, table in tables.items()}
@@ -112,7 +115,9 @@ def market_of(close, volume, *, name: str = "my market", **others) -> Market:
         if key == "volume" or "price" in FEATURES.get(key, ()):
             features[key] = against_usual(values)
     features["return"] = moves(close.ffill().bfill())
-    return Market(moves(close.bfill().ffill()), features, name=name)
+    days = (close.index[-1] - close.index[0]).days + 1
+    returns = moves(close.bfill().ffill())
+    return Market(returns, features, name=name, rows_per_year=365 * len(close) / days)
 
 
 def against_usual(values: np.ndarray) -> np.ndarray:

@@ -174,10 +174,13 @@ def test_what_is_the_same_for_all_assets_makes_no_neutral_position(rounded):
     assert (stats.sharpe, stats.max_weight) == (0.0, 0.0)
 
 
-def test_a_profit_that_never_changes_has_no_sharpe_ratio():
-    interest = Market(np.full((50, 3), 0.0001), {"cash": np.ones((50, 3))})
+def test_a_sharpe_ratio_is_that_of_a_year_unless_the_profit_never_changes():
     graph = {"type": "feature", "node": "cash", "children": []}
+    interest = Market(np.full((50, 3), 0.0001), {"cash": np.ones((50, 3))})
     assert Backtester(interest, neutral=False).run_backtest(graph).sharpe == 0.0
+    days = Market(np.resize([0.0, 0.02], (22, 1)), {"cash": np.ones((22, 1))}, rows_per_year=252)
+    ratio = Backtester(days, neutral=False).run_backtest(graph).sharpe
+    assert ratio == pytest.approx(252**0.5)
 
 
 def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
@@ -264,6 +267,9 @@ def test_a_market_of_tables_as_vendors_deliver_them():
     repeated.loc[25:, 1] /= 2.0  # a split
     repeated.loc[40, 1] = 0.0
     assert np.abs(market_of(timed(repeated), timed(volume)).returns[:, 1]).max() < 0.01
+
+    days = repeated.set_axis(date_range("2026-01-01", periods=50, freq="B"))
+    assert market_of(days, days).rows_per_year == pytest.approx(260, rel=0.01)
 
 
 def test_splits_that_come_later_show_in_no_feature():
