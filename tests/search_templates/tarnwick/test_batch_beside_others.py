@@ -330,6 +330,22 @@ def test_a_copy_that_a_callback_forks_ends_nothing():
         assert output == "1\n3\n[0, 0]\n", errors
 
 
+PRINT = """
+from concurrent.futures import ThreadPoolExecutor
+from quillmere.search_templates import tarnwick
+
+arguments = [tarnwick.CandidateEvaluation(0, "printed")], lambda candidate: print(candidate.graph)
+with ThreadPoolExecutor() as executor:
+    executor.submit(tarnwick.evaluate_candidate_batch, *arguments).result()
+"""
+
+
+def test_what_is_printed_in_a_batch_of_an_executor_is_not_lost(monkeypatch):
+    monkeypatch.delenv("PYTHONUNBUFFERED", raising=False)
+    with programs() as start:
+        assert start("-c", PRINT).communicate(timeout=60) == ("printed\n", "")
+
+
 def test_a_caller_may_have_closed_its_standard_streams(evaluate, monkeypatch):
     """Then the ends of pipes get their numbers."""
 

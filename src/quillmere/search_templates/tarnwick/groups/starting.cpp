@@ -79,12 +79,15 @@ Object fork_apart() {
 
 // The life of a forked process.
 [[noreturn]] void run_process(Ref process, Ref maker_sentinel) {
-  int status = 1;
-  try {
-    status = from_object<int>(process.call("_bootstrap"_n, "parent_sentinel"_k = maker_sentinel));
-  } catch (const Error&) {
-  }
-  _exit(status);
+  const auto status = attempt({PyExc_BaseException}, [&] {
+    return from_object<int>(process.call("_bootstrap"_n, "parent_sentinel"_k = maker_sentinel));
+  });
+  // In a process that a thread of an executor has forked, the host tries to join that very thread.
+  // It fails, and leaves out its last step: to write out what was printed.
+  if (!status)
+    for (const Ref stream : {"stdout"_n, "stderr"_n})
+      attempt({PyExc_BaseException}, [&] { return bound("sys"_n).attr(stream).call("flush"_n); });
+  _exit(status.value_or(1));
 }
 
 bool has_pidfds() {
