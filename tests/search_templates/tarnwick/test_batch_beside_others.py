@@ -1,6 +1,7 @@
 """A batch beside whatever else goes on in its process: signals, and processes of other threads."""
 
 import errno
+import multiprocessing
 import os
 import select
 import signal
@@ -253,6 +254,25 @@ def test_a_caller_may_ignore_its_children(evaluate, first_time, monkeypatch):
         assert len(os.listdir("/proc/self/fd")) == files
     finally:
         signal.signal(signal.SIGCHLD, before)
+
+
+def test_how_a_worker_ended_is_known_whoever_else_asks(evaluate):
+    """As the host does in each thread that starts a process."""
+    over = threading.Event()
+
+    def keep_asking():
+        while not over.is_set():
+            multiprocessing.active_children()
+
+    asker = threading.Thread(target=keep_asking)
+    asker.start()
+    try:
+        for _ in range(20):
+            with pytest.raises(tarnwick.ProcessEvaluationError, match="exitcode=-9"):
+                evaluate([0], lambda _: os.kill(os.getpid(), signal.SIGKILL), max_retries=0)
+    finally:
+        over.set()
+        asker.join()
 
 
 def test_what_is_stopped_while_it_starts_goes_on(evaluate, first_time, monkeypatch):

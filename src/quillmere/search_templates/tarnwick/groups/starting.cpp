@@ -4,6 +4,7 @@
 #include "outside.hpp"
 
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <csignal>
 
@@ -126,21 +127,23 @@ Method launch{"_WorkerLauncher._launch(self, process_obj)", [](Ref self, Ref pro
 }};
 
 // The exit code, or None while the process runs.
-Method poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)", [](Ref self, Ref flag) {
+Method poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)",
+                     [](Ref self, Ref flag) -> Object {
+  const Object os = bound("os"_n);
   // At its end, the host ends and joins all processes that still run, also if it is only a copy of
   // the one that made them.
-  if (!self.attr("maker_pid"_n).equals(bound("os"_n).call("getpid"_n)))
-    return to_object(unknown_exit);
-  const auto poll = [&] { return fork_launcher().call("poll"_n, self, flag); };
-  Object code = poll();
-  if (!code.is_none() || !wait_for_sentinels(make_list(self.attr("sentinel"_n)), 0.0).truth())
-    return code;
-  code = poll();  // it may have ended in between
-  if (code.is_none()) {
-    code = to_object(unknown_exit);
-    self.set_attr("returncode"_n, code);
+  if (!self.attr("maker_pid"_n).equals(os.call("getpid"_n))) return to_object(unknown_exit);
+  if (!flag.truth()) fork_launcher().call("poll"_n, self, flag);  // waits for its end
+  if (self.attr("returncode"_n).is_none()) {
+    // Whoever starts a process lets the host ask for all. Its own `poll` lets other threads in
+    // between collecting a status and taking note of it, and they would find neither.
+    int status = 0;
+    const pid_t ended = waitpid(from_object<pid_t>(self.attr("pid"_n)), &status, WNOHANG);
+    if (ended == 0) return None;
+    self.set_attr("returncode"_n, ended < 0 ? to_object(unknown_exit)
+                                            : os.call("waitstatus_to_exitcode"_n, status));
   }
-  return code;
+  return self.attr("returncode"_n);
 }};
 
 // --- programs ---------------------------------------------------------------------------
