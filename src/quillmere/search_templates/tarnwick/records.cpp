@@ -38,9 +38,10 @@ Record process_evaluation_config{
     "The settings of one batch evaluation.\n\n"
     "A candidate that raises an error, ends its worker or takes longer than ``timeout_seconds``\n"
     "(``math.inf``: no limit) is tried ``max_retries`` more times. What a worker shares with this\n"
-    "process counts towards ``worker_memory_limit_bytes``. An error of a callback ends the batch,\n"
-    "except that of ``progress_callback``. Once ``stop_requested`` returns true, the batch ends\n"
-    "with the results that it has.",
+    "process counts towards ``worker_memory_limit_bytes``, the memory of processes that a\n"
+    "simulation starts does not. An error of a callback ends the batch, except that of\n"
+    "``progress_callback``. Once ``stop_requested`` returns true, the batch ends with the results\n"
+    "that it has.",
     {.frozen = true}};
 
 Record process_evaluation_result{
