@@ -86,7 +86,9 @@ class Connection:
             end = Timer(REQUEST_SECONDS, _hang_up, [connection.sock])
             end.start()
             try:
-                connection.request("POST", f"{address.path}/{path}", body)
+                form = "gzip" if path == "upload" else "json"  # many a framework wants to be told
+                headers = {"Content-Type": f"application/{form}"}
+                connection.request("POST", f"{address.path}/{path}", body, headers)
                 with connection.getresponse() as response:
                     self.status = response.status
                     if response.status != 200:  # also when it sends us elsewhere
