@@ -1,6 +1,11 @@
 """How the service signs: a root, signing keys, manifests that list them, receipts.
 
 Every signed byte is built here, with the host's own encoder. The times are as made up as the rest.
+
+Contributors take a manifest only if it names the one before, and lists all keys of that as they were.
+A key may only be retired or revoked, and never comes back. Where some are revoked, another has to be
+active, so add the new key in the same manifest. It has at most 32 KiB: some 80 revoked keys. After each
+manifest, all that revoked keys have signed needs a new attestation.
 """
 
 import base64
