@@ -135,7 +135,8 @@ class Uploader:
             self.take_over_manifests()
             self.have_rejections_attested()
         except NO_SENSE as error:
-            self.connection.complain("manifests", error)
+            # The cause names the rule that a manifest breaks.
+            self.connection.complain("manifests", error.__cause__ or error)
             if self.connection.is_resting("manifests"):
                 self.next_keys = self.clock()  # when it has rested
 
