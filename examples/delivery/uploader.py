@@ -24,7 +24,12 @@ LEASE_SECONDS = 60  # outlasts a request
 KEYS_SECONDS = 10  # until the service is asked for new ones
 REPORT_SECONDS = 10  # each sums up all that is stored
 PATIENCE = 5  # polls until the service should know what it has taken
-SET_ASIDE = "SELECT 1 FROM contributor_status_range_work WHERE state = 'quarantined' LIMIT 1"
+# What the next installation of keys brings back. In a lane with a trust block, an attestation does.
+SET_ASIDE = """
+SELECT 1 FROM contributor_status_range_work WHERE state = 'quarantined'
+    AND (wallet_address, instance_id) NOT IN
+        (SELECT wallet_address, instance_id FROM contributor_rejection_trust_blocks) LIMIT 1
+"""
 NO_SENSE = (*connection.NO_SENSE, belvassor.RejectionTrustManifestError)
 
 
@@ -143,8 +148,7 @@ class Uploader:
     def take_over_manifests(self):
         known = self.version()
         # Only when the newest one is installed again, what was set aside is asked about again.
-        is_in_doubt = self.read(SET_ASIDE) or not self.is_healthy()
-        after = max(known - 1, 0) if is_in_doubt else known
+        after = max(known - 1, 0) if self.read(SET_ASIDE) else known
         for manifest, signature in self.request("manifests", json.dumps(after).encode()):
             self.install(manifest.encode(), bytes.fromhex(signature))
 
@@ -173,13 +177,6 @@ class Uploader:
             return self.trust.latest_manifest_version()
         except belvassor.RejectionProofVerificationError:
             return 0  # there is none
-
-    def is_healthy(self):
-        try:
-            self.trust.check_health()
-        except belvassor.RejectionTrustManifestError:
-            return False
-        return True
 
     def install(self, manifest, signature):
         try:

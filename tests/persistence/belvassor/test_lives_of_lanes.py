@@ -8,6 +8,8 @@ from contributor_store import capture, event, open_store, rows
 from delivery.uploader import Uploader
 from signing_service import SigningService
 
+from quillmere.persistence import belvassor
+
 LIVES, STEPS = 100, 12
 OTHERS = None, {}, 7, 2**64, "", "\0", "queued", "signed_rejected", "key-0", "x" * 5000
 
@@ -109,6 +111,13 @@ class Life(Uploader):
         lane = "SELECT confirmed_sequence FROM contributor_compaction_watermarks"
         confirmed = rows(self.store, lane)
         return confirmed == ([(self.events,)] if self.events else []) and self.is_healthy()
+
+    def is_healthy(self):
+        try:
+            self.trust.check_health()
+        except belvassor.RejectionTrustManifestError:
+            return False
+        return True
 
     def believes_the_service(self):
         """What is stored as rejected is what it has rejected."""

@@ -240,9 +240,13 @@ def test_an_attestation_without_sense_holds_up_no_other(
         return request(path, body)
 
     monkeypatch.setattr(uploader, "request", request_with_one_deep_attestation)
+    installed = []
+    install = uploader.install
+    monkeypatch.setattr(uploader, "install", lambda *keys: installed.append(install(*keys)))
     for _ in range(3):
         clock.seconds += 10
         uploader.acquire_lease()
         uploader.run_cycle()
     states = "SELECT trust_state FROM contributor_rejection_proofs ORDER BY 1"
     assert rows(store, states) == [("quarantined",)] + [("verified",)] * 4
+    assert len(installed) == 1  # each time verifies all that was ever rejected
