@@ -131,7 +131,8 @@ def run(
     if progress.has_only_failures():
         return failure or "No graph could be evaluated."
     try:
-        print_record(context.file, context._product_run_id, context.rows_before)
+        rows_per_year = backtester.market.rows_per_year
+        print_record(context.file, context._product_run_id, context.rows_before, rows_per_year)
     except sqlite3.Error as error:
         failure = failure or f"The record cannot be read: {error}"
     return failure

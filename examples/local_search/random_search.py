@@ -51,7 +51,7 @@ def run(
     except ProcessEvaluationError as error:
         failure = f"The search ended early: {error}"
     progress.close()
-    print_best(search.signals.values())
+    print_best(search.signals.values(), market.rows_per_year)
     return failure
 
 

@@ -22,7 +22,7 @@ from quillmere.search_tracking import TRACKER_FILE
 from .backtester import Stats
 from .signals import Signal, best, formula
 
-TOO_GOOD = 100
+TOO_GOOD = 0.32  # mean by deviation of a row's profit: 100 a year for minutes, 5 for days
 LONGEST_ERROR = 300  # characters
 HANGING = """Perhaps they hang: a library with threads of its own does so in the workers if this \
 program has used it before the search."""
@@ -148,7 +148,7 @@ class BatchProgress:
         return f"batch {self._batch} of {self._batches}"
 
 
-def print_best(signals: Collection[Signal]) -> None:
+def print_best(signals: Collection[Signal], rows_per_year: float) -> None:
     if not signals:
         print("No signal was evaluated.")
         return
@@ -156,9 +156,10 @@ def print_best(signals: Collection[Signal]) -> None:
     print("  seen  unseen  signal")
     for signal in best(signals):
         print(f"{signal.sharpe:6.1f}  {signal.unseen_sharpe:6.1f}  {formula(signal.graph)}")
-    if any(signal.sharpe > TOO_GOOD for signal in signals):
+    too_good = round(TOO_GOOD * rows_per_year**0.5)
+    if any(signal.sharpe > too_good for signal in signals):
         print(
-            f"A ratio over {TOO_GOOD} is too good to be true: a feature knows the future, or prices"
+            f"A ratio over {too_good} is too good to be true: a feature knows the future, or prices"
             " were given as returns."
         )
 
@@ -197,7 +198,7 @@ def outcome(status: str | None, reason: str | None) -> str:
     return names.get(status) or status
 
 
-def print_record(file: Path, run_id: str, rows_before: int) -> None:
+def print_record(file: Path, run_id: str, rows_before: int, rows_per_year: float) -> None:
     """What one run has left in the record, which had so many rows before."""
     with closing(sqlite3.connect(file)) as connection:
         graphs = connection.execute(
@@ -216,7 +217,7 @@ def print_record(file: Path, run_id: str, rows_before: int) -> None:
         if passed
     ]
     if passing:
-        print_best(passing)
+        print_best(passing, rows_per_year)
     else:
         reasons = Counter(reason.replace("_", " ") for *_, reason in graphs if reason)
         refused = ", ".join(f"{count} {reason}" for reason, count in reasons.most_common())

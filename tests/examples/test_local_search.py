@@ -19,9 +19,9 @@ from local_search.backtester import Backtester
 from local_search.context import EraConfig, SearchContext
 from local_search.lessons import GOOD_SHARPE
 from local_search.market import LEAN, Market, make_market, market_of
-from local_search.report import print_found
+from local_search.report import print_best, print_found
 from local_search.rotations import ROTATIONS, rotation
-from local_search.signals import best, formula
+from local_search.signals import Signal, best, formula
 from pandas import DataFrame, concat, date_range
 from processes import live_members, wait_until
 from search_record import rows
@@ -181,6 +181,13 @@ def test_a_sharpe_ratio_is_that_of_a_year_unless_the_profit_never_changes():
     days = Market(np.resize([0.0, 0.02], (22, 1)), {"cash": np.ones((22, 1))}, rows_per_year=252)
     ratio = Backtester(days, neutral=False).run_backtest(graph).sharpe
     assert ratio == pytest.approx(252**0.5)
+
+
+def test_a_ratio_may_be_good_for_minutes_but_too_good_for_days(capsys):
+    found = Signal({"type": "feature", "node": "volume", "children": []}, 7.0, 7.0)
+    for rows_per_year, is_too_good in ((252 * 390, False), (252, True)):
+        print_best([found], rows_per_year)
+        assert ("over 5 is too good" in capsys.readouterr().out) == is_too_good
 
 
 def test_a_function_that_changes_its_argument_fails_with_its_line(monkeypatch):
