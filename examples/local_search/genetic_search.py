@@ -16,13 +16,15 @@ minute, with its date and time as the index, and a column for each asset. Hours 
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-`market_of` also takes whatever else a signal may read, as in `high=high`. Prices other than `open`,
-`high` and `low` belong in `FEATURES` in `market.py`, or splits that come later show in them.
+`market_of` also takes whatever else a signal may read, without gaps: `high=high.ffill().fillna(0.0)`.
+Prices other than `open`, `high` and `low`, and other volumes, belong in `FEATURES` in `market.py`, or
+splits that come later show in them.
 
-A price that all but halves or doubles from one row to the next counts as unmoved: that is a split, or
-wrong. Where assets often lose as much in a day, adjust for splits and raise `LARGEST_RATIO` there, or
-signals are spared those losses. Correct other wrong prices that last for minutes, or signals earn their
-end. Leave out assets that move less than a tick in most minutes.
+Adjust prices for splits. Include assets that have vanished since: those that are left have recovered
+from every fall, and noise passes. A price that all but halves or doubles from one row to the next counts
+as unmoved, for it is mostly wrong. Where assets often lose as much in a day, raise `LARGEST_RATIO` there,
+or signals are spared those losses. Correct other wrong prices that last for minutes, or signals earn
+their end. Leave out assets that move less than a tick in most minutes.
 
 The Sharpe ratio is that of a year, before trading costs; the turnover is that of a row. Ask for more
 than four times what luck brings, or noise passes. When you correct the data, begin a new folder.

@@ -134,7 +134,8 @@ def each_minute_once(name: str, table):
     # Rows that are merely counted may begin with the newest, and text has "10:00" before "9:59".
     if rows.inferred_type != "datetime64":
         raise ValueError(
-            f"{name} needs the date and time of each row as its index: pandas.to_datetime reads text"
+            f"{name} needs the date and time of each row as its index: pandas.to_datetime reads text,"
+            ' and numbers with their unit or format, as in unit="ms"'
         )
     is_in_order = rows.is_unique and rows.is_monotonic_increasing
     return table if is_in_order else table.groupby(level=0).last()
