@@ -84,10 +84,10 @@ Object fork_apart() {
     return from_object<int>(process.call("_bootstrap"_n, "parent_sentinel"_k = maker_sentinel));
   });
   // In a process that a thread of an executor has forked, the host tries to join that very thread.
-  // It fails, and leaves out its last step: to write out what was printed.
+  // It fails, and leaves out its last step: to write out what was printed. `stderr` writes each
+  // line at once, and a thread that was logging during the fork may have left it locked in here.
   if (!status)
-    for (const Ref stream : {"stdout"_n, "stderr"_n})
-      attempt({PyExc_BaseException}, [&] { return bound("sys"_n).attr(stream).call("flush"_n); });
+    attempt({PyExc_BaseException}, [] { return bound("sys"_n).attr("stdout"_n).call("flush"_n); });
   _exit(status.value_or(1));
 }
 
