@@ -133,7 +133,7 @@ Method poll_launched{"_WorkerLauncher.poll(self, flag=os.WNOHANG)",
   // At its end, the host ends and joins all processes that still run, also if it is only a copy of
   // the one that made them.
   if (!self.attr("maker_pid"_n).equals(os.call("getpid"_n))) return to_object(unknown_exit);
-  if (!flag.truth()) fork_launcher().call("poll"_n, self, flag);  // waits for its end
+  if (!flag.truth()) wait_for_sentinels(make_list(self.attr("sentinel"_n)), std::nullopt);
   if (self.attr("returncode"_n).is_none()) {
     // Whoever starts a process lets the host ask for all. Its own `poll` lets other threads in
     // between collecting a status and taking note of it, and they would find neither.
