@@ -20,11 +20,11 @@ minute, with its date and time as the index, and a column for each asset. Hours 
 Prices other than `open`, `high` and `low`, and other volumes, belong in `FEATURES` in `market.py`, or
 splits that come later show in them.
 
-Adjust prices for splits. Include assets that have vanished since: those that are left have recovered
-from every fall, and noise passes. A price that all but halves or doubles from one row to the next counts
-as unmoved, for it is mostly wrong. Where assets often lose as much in a day, raise `LARGEST_RATIO` there,
-or signals are spared those losses. Correct other wrong prices that last for minutes, or signals earn
-their end. Leave out assets that move less than a tick in most minutes.
+Adjust prices for splits. Include assets that have vanished since, or noise passes: those that are left
+are known to have recovered from every fall. A price that all but halves or doubles from one row to the
+next counts as unmoved, for it is mostly wrong. Where assets often lose as much in a day, raise
+`LARGEST_RATIO` in `market.py`, or signals are spared those losses. Correct other wrong prices that last
+for minutes, or signals earn their end. Leave out assets that move less than a tick in most minutes.
 
 The Sharpe ratio is that of a year, before trading costs; the turnover is that of a row. Ask for more
 than four times what luck brings, or noise passes. When you correct the data, begin a new folder.
