@@ -15,7 +15,7 @@ LEAN = 0.12
 LARGEST_RATIO = 1.8
 
 # What a signal can read, and the families of functions that take nothing but this. Of a market of
-# your own, it names the prices that have other names: FEATURES["vwap"] = ("price",)
+# your own, it names the prices and volumes that have other names: FEATURES["vwap"] = ("price",)
 FEATURES = {
     "return": (),
     "volume": (),
