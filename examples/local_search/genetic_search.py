@@ -16,9 +16,9 @@ minute, with its date and time as the index, and a column for each asset. Hours 
     backtester = Backtester(market, thresholds={"sharpe_min": 4.5 * luck, "turnover_max": 0.3})
     sys.exit(genetic_search.run(backtester, "my_search", graphs=300, workers=4))
 
-`market_of` also takes whatever else a signal may read, without gaps: `high=high.ffill().fillna(0.0)`.
-Prices other than `open`, `high` and `low`, and other volumes, belong in `FEATURES` in `market.py`, or
-splits that come later show in them.
+`market_of` also takes whatever else a signal may read, but without gaps, as in
+`high=high.sort_index().ffill().fillna(0.0)`. Prices other than `open`, `high` and `low`, and other
+volumes, belong in `FEATURES` in `market.py`, or splits that come later show in them.
 
 Adjust prices for splits. Include assets that have vanished since, or noise passes: those that are left
 are known to have recovered from every fall. A price that all but halves or doubles from one row to the
